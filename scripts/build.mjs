@@ -23,6 +23,7 @@ export async function build({ flavor = 'debug' } = {}) {
   if (existsSync(buildDir)) rmSync(buildDir, { recursive: true });
   cpSync(join(root, 'src/shell/tray-icon.png'), join(buildDir, 'tray-icon.png'));
   cpSync(join(root, 'resources'), join(buildDir, 'resources'), { recursive: true });
+  await buildSkillClients(esbuild);
   await writeSkillsManifest(join(buildDir, 'resources/skills'));
 
   const node = {
@@ -80,6 +81,22 @@ export async function build({ flavor = 'debug' } = {}) {
       define: node.define,
     }),
   ]);
+}
+
+/** Every skill is installed on its own, so each client gets a copy of what they share. */
+async function buildSkillClients(esbuild) {
+  await esbuild.build({
+    absWorkingDir: root,
+    entryPoints: ['resources/skills/**/*-cli.mjs'],
+    outbase: 'resources',
+    outdir: join(buildDir, 'resources'),
+    outExtension: { '.js': '.mjs' },
+    bundle: true,
+    platform: 'node',
+    format: 'esm',
+    charset: 'utf8',
+  });
+  rmSync(join(buildDir, 'resources/skills/tool-client.mjs'));
 }
 
 function buildDevelopmentPrograms(esbuild, node) {

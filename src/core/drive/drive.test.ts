@@ -437,6 +437,8 @@ test("the skill's client names the folder of what it stores, and refuses what it
     [['find', '--name', '协议.txt', '--folderId', 'x'], '没有参数 folderId。这个操作的参数是 name、parentId'],
     [['upload', '--localPath', '.'], '这是一个文件夹，请逐个上传其中的文件'],
     [['list', '--cursor', 'x'], '--folderId'],
+    [['list', '--folderId', '客户'], '“客户”是名字，这里要用 id'],
+    [['upload', '--localPath', '没有.txt'], join(dir, '没有.txt')],
   ];
   for (const [args, message] of refusals) {
     expect(await run(...args)).toMatchObject({ error: { message: expect.stringContaining(message) } });

@@ -2,11 +2,10 @@ import { useLayoutEffect, useRef } from 'react';
 import { useNavigate } from 'react-router-dom';
 import { friendlyIpcErrorMessage } from '../bridge/errors.ts';
 import { canSubmit, filesOf } from '../chat-model/composer-draft.ts';
-import { cloudTaskPaths } from '../store/cloud-task-files.ts';
+import { settleFilesOf } from '../store/cloud-task-files.ts';
 import { composerDraftKey, followUpDraftKey } from '../store/composer-drafts.ts';
 import { showToast, useAppStore } from '../store/index.ts';
-import { settleUnsavedFiles } from '../store/unsaved-tabs.ts';
-import { isComposerInCloud, uploadFailureNotice } from '../store/uploads.ts';
+import { uploadFailureNotice } from '../store/uploads.ts';
 import { useAction } from '../ui/use-action.ts';
 import type { EditorRef } from './editing-surface.tsx';
 import { draftOf, enqueueFromComposer, sendFollowUp, startConversation } from './submission.ts';
@@ -65,13 +64,9 @@ export function useSubmit(editor: EditorRef, conversationId: string | undefined,
     const notice = uploadFailureNotice(filesOf(draft), draft.uploadStates);
     if (notice) return showError(notice);
     clearError();
-    const paths = filesOf(draft).map(({ path }) => path);
-    const state = useAppStore.getState();
-    const isInCloud = isComposerInCloud(state, conversationId);
-    // What the user has changed in them goes along.
-    if (conversationId && isInCloud) paths.push(...cloudTaskPaths(state, conversationId));
-    // The cloud agent can't read any other document of this computer.
-    if (!(await settleUnsavedFiles(paths, isInCloud ? undefined : draft))) return;
+    const { text, dockElements } = draft;
+    const question = { text, dockElements, files: filesOf(draft) };
+    if (!(await settleFilesOf(useAppStore.getState(), conversationId, question))) return;
     if (conversationId) enqueueFromComposer(conversationId);
     // What is sent while the task is being created goes on in it.
     else if (isStarting || startedId.current) followUp();

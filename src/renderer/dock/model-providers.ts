@@ -3,7 +3,8 @@ import type { DockElementContextPayload } from '#shared/chat/elements';
 export type DockEditCode = 'STALE_REF' | 'VALUE_MISMATCH' | 'NOT_FOUND' | 'UNSUPPORTED';
 
 /** A refusal's message is a Chinese sentence for the agent. */
-export type DockEditResult = { ok: true; dirty: true } | { ok: false; code: DockEditCode; message: string };
+export type DockEditRefusal = { ok: false; code: DockEditCode; message: string };
+export type DockEditResult = { ok: true; dirty: true } | DockEditRefusal;
 
 /** An editor returns the cell's reference. A preview only shows the new value, and can't save it. */
 export type DockCellEdit = { ref: string } | 'in-preview';
@@ -22,8 +23,8 @@ export interface DockModelProvider {
   setText?(ref: string, text: string, expected?: string): DockEditResult;
   /** Returns whether the element was brought into view. */
   locate?(ref: string): boolean;
-  /** Returns false if there is no such cell, or it can't be changed now. */
-  setCell?(sheetName: string, a1: string, value: string): DockCellEdit | false;
+  /** A preview returns false if there is no such cell. */
+  setCell?(sheetName: string, a1: string, value: string): DockCellEdit | DockEditRefusal | false;
 }
 
 const providers = new Map<string, DockModelProvider>();

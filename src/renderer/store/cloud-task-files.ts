@@ -4,6 +4,8 @@ import { fileKey, type UploadStates } from '../chat-model/composer-draft.ts';
 import type { ComposerEntry } from '../chat-model/composer-entry.ts';
 import type { AppState } from './app-store.ts';
 import type { StoreContext } from './context.ts';
+import { settleUnsavedFiles } from './unsaved-tabs.ts';
+import { isComposerInCloud } from './uploads.ts';
 
 /** Returns the local copies of the files that the cloud agent has delivered in the loaded messages. */
 export function cloudTaskPaths({ messages, runs }: AppState, conversationId: string): string[] {
@@ -45,4 +47,19 @@ export function describeForCloud(
 ): DockElementContextPayload {
   const file = files.find(({ path }) => source && fileKey(path) === fileKey(source));
   return { ...element, source: file?.name ?? source };
+}
+
+/** Asks about the unsaved changes in files that the question needs. Resolves to false if the user cancels. */
+export function settleFilesOf(
+  state: AppState,
+  conversationId: string | undefined,
+  { files = [], text, dockElements = [] }: Pick<ComposerEntry, 'files' | 'text' | 'dockElements'>,
+  hasWaited = false,
+): Promise<boolean> {
+  const paths = files.map(({ path }) => path);
+  const isInCloud = isComposerInCloud(state, conversationId);
+  // What the user has changed in them goes along.
+  if (conversationId && isInCloud) paths.push(...cloudTaskPaths(state, conversationId));
+  // The cloud agent can't read any other document of this computer.
+  return settleUnsavedFiles(paths, isInCloud ? undefined : { text, dockElements, hasWaited });
 }

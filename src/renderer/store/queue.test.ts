@@ -1,10 +1,11 @@
-import { afterEach, beforeEach, expect, it, vi } from 'vitest';
+import { afterEach, beforeEach, expect, it, onTestFinished, vi } from 'vitest';
 import { CONNECTOR_CATALOG } from '#shared/connectors/catalog';
 import type { ConnectorDefinition } from '#shared/connectors/connectors';
 import type { ComposerEntry } from '../chat-model/composer-entry.ts';
 import { textFromMessage } from '../chat-model/messages.ts';
 import { QUEUED_SENDS_MAX, willQueueGoOn } from './queue.ts';
 import { openTask, openWindow } from './testing/open-window.ts';
+import { holdUnsavedTab, useWaitingFileUse } from './unsaved-tabs.ts';
 
 beforeEach(() => void vi.useFakeTimers());
 afterEach(() => void vi.useRealTimers());
@@ -38,6 +39,19 @@ it('sends queued entries in order as turns complete', async () => {
   await settled();
   expect(sent()).toEqual(['一', '二', '三']);
   expect(waiting()).toEqual([]);
+});
+
+it('asks about a document that the user has changed while the question waited', async () => {
+  const { core, id, submit, waiting, sent } = await openQueue();
+  submit('一', '检查合同.docx');
+  await settled();
+  onTestFinished(holdUnsavedTab('word', { name: '合同.docx', path: '/合同.docx', save: async () => true }));
+  core.lastTurn(id).emit({ type: 'done' });
+  await settled();
+  expect([sent(), useWaitingFileUse.getState().use?.tabIds]).toEqual([['一'], ['word']]);
+  useWaitingFileUse.getState().use!.answer(true);
+  await settled();
+  expect([sent(), waiting()]).toEqual([['一', '检查合同.docx'], []]);
 });
 
 it('pauses the queue after a stopped or failed turn', async () => {

@@ -8,7 +8,7 @@ import { fileKey, type UploadStates } from '../chat-model/composer-draft.ts';
 import type { ComposerEntry } from '../chat-model/composer-entry.ts';
 import { type ChatRun, isRunActive, sendsNext, type TerminalRunStatus } from '../chat-model/run.ts';
 import type { AppState } from './app-store.ts';
-import { cloudTaskPaths, describeForCloud, findFilesToAdd, noteSentFiles } from './cloud-task-files.ts';
+import { cloudTaskPaths, describeForCloud, findFilesToAdd, noteSentFiles, settleFilesOf } from './cloud-task-files.ts';
 import type { StoreContext } from './context.ts';
 import { buildExpertIdentityForSend, needsExpertPreparation, prepareExpert } from './experts/expert-for-send.ts';
 import { discardConversation } from './new-conversation.ts';
@@ -105,7 +105,11 @@ export function createQueueSlice(context: StoreContext): QueueSlice {
   }
 
   /** Shows the entry as being prepared. Resolves to undefined if it can't be sent, or no longer should. */
-  async function prepare(entry: ComposerEntry, connectorsKnown?: Promise<void>): Promise<Attachments | undefined> {
+  async function prepare(
+    entry: ComposerEntry,
+    hasWaited: boolean,
+    connectorsKnown?: Promise<void>,
+  ): Promise<Attachments | undefined> {
     const { id, conversationId } = entry;
     const { signal } = user;
     const epoch = get().captureConversationSendEpoch(conversationId);
@@ -114,7 +118,7 @@ export function createQueueSlice(context: StoreContext): QueueSlice {
     set(({ preparingSends }) => ({ preparingSends: { ...preparingSends, [conversationId]: id } }));
     // A large upload may go on for minutes after the send has been called off.
     const attachments = await Promise.race([
-      load(entry, isCurrent, connectorsKnown),
+      load(entry, hasWaited, isCurrent, connectorsKnown),
       get().whenConversationSendEnds(conversationId),
     ]);
     if (!isCurrent()) return undefined;
@@ -122,13 +126,19 @@ export function createQueueSlice(context: StoreContext): QueueSlice {
     return attachments;
   }
 
-  /** Resolves to undefined, with a notice, if a drive file or the team can't be loaded. */
+  /**
+   * Resolves to undefined if the user cancels because of unsaved changes, or, with a notice, if a drive file or the team
+   * can't be loaded.
+   */
   async function load(
     entry: ComposerEntry,
+    hasWaited: boolean,
     isCurrent: () => boolean,
     connectorsKnown: Promise<void> | undefined,
   ): Promise<Attachments | undefined> {
     const { conversationId, files: attached = [], uploadStates = {} } = entry;
+    // The user may have gone on working in a document that the question needs.
+    if (hasWaited && (!(await settleFilesOf(get(), conversationId, entry, true)) || !isCurrent())) return undefined;
     let files = attached;
     if (attached.some(({ path }) => isCloudAttachmentPath(path))) {
       const local = await get()
@@ -152,16 +162,22 @@ export function createQueueSlice(context: StoreContext): QueueSlice {
   }
 
   /** `leaveQueue` runs right before the send and can still call it off. */
-  async function dispatch(entry: ComposerEntry, hooks?: SendHooks, leaveQueue = () => true): Promise<boolean> {
+  async function dispatch(
+    entry: ComposerEntry,
+    hasWaited: boolean,
+    hooks: SendHooks | undefined,
+    leaveQueue: () => boolean,
+  ): Promise<boolean> {
     const { conversationId, files = [], uploadStates: states = {} } = entry;
     const isInCloud = isComposerInCloud(get(), conversationId);
     // The cloud agent has only copies, which may be older than the files.
     const mayBeOutdated = isInCloud && (files.length > 0 || cloudTaskPaths(get(), conversationId).length > 0);
     const connectorsKnown = isInCloud ? undefined : context.awaitComposerConnectors();
     const isUploading = !areUploadsSettled(files, states);
-    const isReady = !isUploading && !mayBeOutdated && !connectorsKnown && !needsExpertPreparation(context, entry);
+    const mayChange = hasWaited || isUploading || mayBeOutdated;
+    const isReady = !mayChange && !connectorsKnown && !needsExpertPreparation(context, entry);
     // Without an await if it is ready, so that the question shows at once.
-    const attachments = isReady ? { files, states } : await prepare(entry, connectorsKnown);
+    const attachments = isReady ? { files, states } : await prepare(entry, hasWaited, connectorsKnown);
     if (!attachments) return false;
     const notice = uploadFailureNotice(attachments.files, attachments.states);
     const place = conversationId in get().stagedConversations ? '。任务没有开始，内容保留在「新建任务」里' : '';
@@ -199,12 +215,13 @@ export function createQueueSlice(context: StoreContext): QueueSlice {
   async function runDispatch(
     conversationId: string,
     entry: ComposerEntry | undefined,
+    hasWaited: boolean,
     hooks?: SendHooks,
   ): Promise<boolean> {
     if (!entry || isRunActive(get().runs[conversationId]) || get().preparingSends[conversationId]) return false;
     const { signal } = user;
     let position = -1;
-    const isSent = await dispatch(entry, hooks, () => {
+    const isSent = await dispatch(entry, hasWaited, hooks, () => {
       const queue = queueOf(conversationId);
       position = queue.findIndex(({ id }) => id === entry.id);
       const others = queue.filter(({ id }) => id !== entry.id);
@@ -227,7 +244,7 @@ export function createQueueSlice(context: StoreContext): QueueSlice {
   function sendPrioritized(conversationId: string): boolean {
     const entry = queueOf(conversationId).find(({ id }) => id === next().get(conversationId));
     next().delete(conversationId);
-    void runDispatch(conversationId, entry);
+    void runDispatch(conversationId, entry, true);
     return entry !== undefined;
   }
 
@@ -237,7 +254,7 @@ export function createQueueSlice(context: StoreContext): QueueSlice {
     status: TerminalRunStatus,
   ): void {
     const [entry] = entriesToSend(queueOf(conversationId));
-    if (entry && run && sendsNext(run, entry.createdAt, status)) void runDispatch(conversationId, entry);
+    if (entry && run && sendsNext(run, entry.createdAt, status)) void runDispatch(conversationId, entry, true);
   }
 
   return {
@@ -255,7 +272,7 @@ export function createQueueSlice(context: StoreContext): QueueSlice {
       if (!isRunActive(run) && !get().preparingSends[conversationId]) holdQueue(conversationId);
       insert(entry);
       if (run?.status === 'stopping' && !next().has(conversationId)) next().set(conversationId, entry.id);
-      void runDispatch(conversationId, entry);
+      void runDispatch(conversationId, entry, false);
       return true;
     },
     sendQueuedEntryNow(conversationId, entryId) {
@@ -294,7 +311,7 @@ export function createQueueSlice(context: StoreContext): QueueSlice {
     },
     dispatchComposerEntry(entry, hooks) {
       setQueue(entry.conversationId, [entry]);
-      return runDispatch(entry.conversationId, entry, hooks);
+      return runDispatch(entry.conversationId, entry, false, hooks);
     },
     onRunTerminal(conversationId, status) {
       const run = get().runs[conversationId];

@@ -85,10 +85,15 @@ interface FileUse {
 /** What waits for the user's answer about unsaved files. `UnsavedFileQuestion` asks it. */
 export const useWaitingFileUse = create<{ use?: FileUse }>(() => ({}));
 
-type Question = Pick<ComposerDraft, 'text' | 'dockElements'>;
+interface Question extends Pick<ComposerDraft, 'text' | 'dockElements'> {
+  /** Whether it was asked about before, and has waited since. Only what has changed meanwhile is asked about again. */
+  hasWaited?: boolean;
+}
 
-/** How many changes the document in front had when the user decided not to save them for a question, by tab id. */
-const leftUnsaved = new Map<string, number>();
+/** How many changes a document had when the user decided not to save them, by tab id. Known only for one in front. */
+const leftUnsaved = new Map<string, number | undefined>();
+
+const changesOf = (tab: UnsavedTab) => ('countChanges' in tab ? tab.countChanges?.() : undefined);
 
 /** Whether the agent may need the document's file to answer the question. */
 function isMeant({ text, dockElements }: Question, tabId: string, { name, countChanges }: EditorTab): boolean {
@@ -110,14 +115,16 @@ export async function settleUnsavedFiles(paths: readonly string[], question?: Qu
     'path' in tab &&
     tab.path !== undefined &&
     (keys.has(fileKey(tab.path)) || (question && isMeant(question, id, tab)));
+  const isKnown = (id: string, tab: UnsavedTab) =>
+    question?.hasWaited && leftUnsaved.has(id) && leftUnsaved.get(id) === changesOf(tab);
   const tabs = Object.entries(useUnsavedTabs.getState());
-  const tabIds = tabs.flatMap(([id, tab]) => (isUsed(id, tab) ? [id] : []));
+  const tabIds = tabs.flatMap(([id, tab]) => (isUsed(id, tab) && !isKnown(id, tab) ? [id] : []));
   if (tabIds.length === 0) return true;
   const mayProceed = await new Promise<boolean>((answer) => useWaitingFileUse.setState({ use: { tabIds, answer } }));
   useWaitingFileUse.setState({ use: undefined });
   for (const id of mayProceed ? tabIds : []) {
     const tab = useUnsavedTabs.getState()[id];
-    if (tab && 'countChanges' in tab && tab.countChanges) leftUnsaved.set(id, tab.countChanges());
+    if (tab) leftUnsaved.set(id, changesOf(tab));
   }
   return mayProceed;
 }

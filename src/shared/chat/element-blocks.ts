@@ -18,6 +18,8 @@ export const RESERVED_FIELD_KEYS: ReadonlySet<string> = new Set(
 );
 
 const MAX_FIELD_LENGTH = 4000;
+/** A cell's value is in its text, too, and a long formula in its file. */
+const MAX_DOCK_FIELD_LENGTH = 500;
 export const MAX_DOCK_ELEMENT_COMMENT_LENGTH = 2000;
 const DOCK_EDITOR_EDIT_HINT = '按技能 workspace-dock 的说明修改';
 
@@ -93,7 +95,7 @@ function buildDockElementContextSection(element: DockElementContextPayload, numb
     label && line('摘要', truncate(label)),
     comment && line('评论', truncate(comment, MAX_DOCK_ELEMENT_COMMENT_LENGTH)),
     docVersion !== undefined && line('文档版本', docVersion),
-    ...fields.map(([key, value]) => line(key, truncate(String(value)))),
+    ...fields.map(([key, value]) => line(key, truncate(String(value), MAX_DOCK_FIELD_LENGTH))),
     line('拾取时刻', element.capturedAt),
     editable && line('可编辑', '是'),
     editable && line('修改', DOCK_EDITOR_EDIT_HINT),

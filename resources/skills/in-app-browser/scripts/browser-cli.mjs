@@ -1,58 +1,45 @@
-// A command-line client of the browser's tool server. It prints a snapshot as lines and any other reply as JSON, and
-// exits with 1 on a failure. No output is longer than about 10 KB.
-import { readFile, writeFile } from 'node:fs/promises';
-import { request } from 'node:http';
-import { resolve as resolvePath } from 'node:path';
-import { json } from 'node:stream/consumers';
+// A command-line client of the browser's tool server. It prints a snapshot as lines and any other reply as JSON. No
+// output is longer than about 10 KB.
+import { writeFile } from 'node:fs/promises';
+import { resolve } from 'node:path';
+import { call, findConversation, main, parse, readOptions, refuseUnknown } from '../../tool-client.mjs';
 
-const ROUTES = [
-  'health',
-  'tabs',
-  'open',
-  'navigate',
-  'state',
-  'snapshot',
-  'text',
-  'element-info',
-  'screenshot',
-  'wait',
-];
-const ACTIONS = ['click', 'hover', 'type', 'press', 'scroll', 'select', 'check'];
-const COMMANDS = [...ROUTES, ...ACTIONS];
+const SERVER = 'ZARN_DOCK_API_BASE';
+const TARGET = ['ref', 'x', 'y'];
+const ACTIONS = {
+  click: [...TARGET, 'doubleClick'],
+  hover: TARGET,
+  type: [...TARGET, 'text', 'append'],
+  press: ['key'],
+  scroll: ['ref', 'deltaX', 'deltaY'],
+  select: ['ref', 'value'],
+  check: ['ref', 'checked'],
+};
+/** The server ignores any other parameter, so that a misspelt one would seem to work. */
+const PARAMETERS = {
+  health: [],
+  tabs: [],
+  open: ['url'],
+  navigate: ['url', 'waitUntil'],
+  state: [],
+  snapshot: ['max', 'selectors'],
+  text: ['ref', 'selector', 'from', 'maxChars'],
+  'element-info': ['x', 'y'],
+  screenshot: ['out'],
+  wait: ['selector', 'text', 'timeoutMs'],
+  ...ACTIONS,
+};
 const NUMBERS = ['x', 'y', 'deltaX', 'deltaY', 'max', 'from', 'maxChars', 'timeoutMs'];
 const FLAGS = ['doubleClick', 'append', 'checked', 'selectors'];
 const MAX_LIST_BYTES = 9500;
 const MAX_TEXT = 3000;
-const USAGE = `用法：browser-cli ${COMMANDS.join('|')} [--tab 页签] [--conversation 任务] [--args-file 文件] [--参数 值]…`;
+const USAGE = `用法：browser-cli ${Object.keys(PARAMETERS).join('|')} [--tab 页签] [--conversation 任务] [--args-file 文件] [--参数 值]…`;
 
-/** Every option takes a value, which may itself start with a dash. */
-function parseOptions(argv) {
-  const options = {};
-  while (argv.length > 0) {
-    const [word, value] = argv.splice(0, 2);
-    const name = word.slice(2);
-    if (!word.startsWith('--') || value === undefined) throw new Error(USAGE);
-    if (FLAGS.includes(name) && !['true', 'false'].includes(value)) throw new Error(`${word} 只能是 true 或 false`);
-    options[name] = NUMBERS.includes(name) ? Number(value) : FLAGS.includes(name) ? value === 'true' : value;
-  }
-  return options;
-}
-
-function call(path, conversation, body) {
-  const { ZARN_DOCK_API_BASE: base, ZARN_SKILL_TOKEN: token } = process.env;
-  if (!base || !token) throw new Error('内置浏览器只能在 PelvoDevu 的本地任务中使用');
-  const headers = {
-    authorization: `Bearer ${token}`,
-    'content-type': 'application/json',
-    ...(conversation && { 'x-zarn-conversation': conversation }),
-  };
-  return new Promise((resolve, reject) => {
-    // An agent of its own keeps the token away from a proxy that the environment names.
-    const options = { method: body ? 'POST' : 'GET', headers, agent: false };
-    request(base + path, options, (response) => resolve(json(response)))
-      .on('error', reject)
-      .end(JSON.stringify(body));
-  });
+function convert([name, value]) {
+  if (NUMBERS.includes(name)) return [name, Number(value)];
+  if (!FLAGS.includes(name)) return [name, value];
+  if (!['true', 'false'].includes(String(value))) throw new Error(`--${name} 只能是 true 或 false`);
+  return [name, String(value) === 'true'];
 }
 
 const shorten = (text, length) => (text.length > length ? `${text.slice(0, length)}…` : text);
@@ -119,32 +106,29 @@ function toList({ title, url, notice, elements, truncated }, withSelectors) {
 }
 
 async function readText(owner, { from = 0, maxChars = MAX_TEXT, ...args }) {
-  const reply = await call('/browser/text', owner, { ...args, maxChars: from + maxChars });
+  const reply = await call(SERVER, '/browser/text', { ...args, maxChars: from + maxChars }, owner);
   return reply.ok ? { ...reply, text: reply.text.slice(from, from + maxChars) } : reply;
 }
 
-async function run([command, ...rest]) {
-  if (!COMMANDS.includes(command)) throw new Error(USAGE);
-  const options = parseOptions(rest);
-  const { tab: tabId, conversation, 'args-file': file, out = 'screenshot.png', selectors, ...given } = options;
-  // Trimming drops the byte order mark that Windows tools write.
-  const args = { ...(file && JSON.parse((await readFile(file, 'utf8')).trim())), ...given };
-  if (command === 'health') return call('/browser/health');
-  // While other tasks run too, the tab, this task's folder or the command tells which one is calling.
-  const caller = { tabId, folder: process.cwd(), command: ['browser-cli', ...process.argv.slice(2)] };
-  const found = conversation ? { conversationId: conversation } : await call('/dock/conversation', undefined, caller);
+await main(async (argv) => {
+  const { words, options } = parse(argv, 1);
+  const [command] = words;
+  if (!Object.hasOwn(PARAMETERS, command)) throw new Error(USAGE);
+  const { tabId, conversation, args: given } = await readOptions(options);
+  refuseUnknown(given, PARAMETERS[command]);
+  const { out = 'screenshot.png', selectors, ...args } = Object.fromEntries(Object.entries(given).map(convert));
+  if (command === 'health') return call(SERVER, '/browser/health');
+  const found = await findConversation('browser-cli', tabId, conversation);
   if (found.error) return found;
   const owner = found.conversationId;
-  if (command === 'tabs') return call('/browser/tabs', owner);
-  if (ACTIONS.includes(command)) return call('/browser/act', owner, { tabId, action: { ...args, action: command } });
+  if (command === 'tabs') return call(SERVER, '/browser/tabs', undefined, owner);
+  if (Object.hasOwn(ACTIONS, command)) {
+    return call(SERVER, '/browser/act', { tabId, action: { ...args, action: command } }, owner);
+  }
   if (command === 'text') return readText(owner, { tabId, ...args });
-  const reply = await call(`/browser/${command}`, owner, { tabId, ...args });
+  const reply = await call(SERVER, `/browser/${command}`, { tabId, ...args }, owner);
   if (reply.snapshot) return toList(reply.snapshot, selectors);
   if (!reply.image) return reply;
   await writeFile(out, Buffer.from(reply.image.base64, 'base64'));
-  return { ok: true, path: resolvePath(out) };
-}
-
-const reply = await run(process.argv.slice(2)).catch(({ message }) => ({ error: { code: 'CLIENT_ERROR', message } }));
-console.log(typeof reply === 'string' ? reply : JSON.stringify(reply));
-process.exitCode = reply.error ? 1 : 0;
+  return { ok: true, path: resolve(out) };
+});

@@ -19,6 +19,11 @@ export class BrowserControlError extends ZarnError {}
 
 export const badRequest = (message: string) => new BrowserControlError(message, 'BAD_REQUEST');
 
+function explainSelector(error: unknown): never {
+  const selector = /'querySelector'.*?: '(.*)' is not a valid selector/s.exec(errorMessage(error))?.[1];
+  throw selector === undefined ? error : badRequest(`不是有效的 CSS 选择器：${selector}。可以改用 snapshot 里的 ref`);
+}
+
 type ForeignFrame = ReturnType<GuestPage['foreignFrames']>[number];
 
 /** Runs scripts in a page and sends it input. Each call has a timeout, because a hung page never responds. */
@@ -39,7 +44,8 @@ export class PageAccess {
   }
 
   evaluate<T>(script: PageScript<T>): Promise<T> {
-    return this.#run(() => this.#page.evaluate(script) as Promise<T>, TIMEOUT_ACT_MS, 'BAD_REQUEST');
+    const evaluate = () => this.#page.evaluate(script).catch(explainSelector) as Promise<T>;
+    return this.#run(evaluate, TIMEOUT_ACT_MS, 'BAD_REQUEST');
   }
 
   /** Runs a script on the element of a ref, which may be in a frame of another site. */

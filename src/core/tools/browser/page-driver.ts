@@ -52,7 +52,8 @@ const DIGIT_KEYS: Record<string, KeyMapping> = {
 const COMPOSING_KEY: KeyMapping = { key: 'Process', code: '', windowsVirtualKeyCode: 229 };
 const TO_END: KeyMapping = { key: 'End', code: 'End', windowsVirtualKeyCode: 35, modifiers: 2 };
 const REFUSALS = {
-  download: '页面要下载文件，已被拒绝：内置浏览器不能下载文件',
+  download:
+    '页面要下载文件，已被拒绝：内置浏览器不能下载文件。不用登录的文件可以用命令下载，其它的请用户在系统浏览器里下载',
   file: '页面要用户选择文件。请用户在页签里自己点击这里并选择',
   limit: '页面要打开「设置 › 安全中心」不允许助手访问的网址，已被拒绝',
 };
@@ -172,7 +173,7 @@ export class PageDriver {
         return this.#type(action);
       case 'press': {
         const mapping = mapKeyPress(action.key);
-        if (!mapping) throw badRequest(`不支持的按键：${action.key}`);
+        if (!mapping) throw badRequest(`不支持的按键：${action.key}。键名如 Enter、ArrowDown、ctrl+a`);
         await this.access.evaluate(buildMarkTargetScript());
         await this.#press(mapping);
         return this.#readOutcome('target');

@@ -92,8 +92,7 @@ function readElement(ref: string, maxChars: number, sight: Sight): { text: strin
   const element = sight.refs.get(ref);
   const now = sight.refs.changeOf(ref);
   if (!element || now !== undefined) return { error: 'stale-ref', now };
-  const isField = element.matches('textarea, input:not([type=password i])');
-  const text = isField ? (element as HTMLInputElement).value : sight.textOf(element);
+  const text = sight.contentOf(element);
   return { text: text.slice(0, maxChars), truncated: text.length > maxChars };
 }
 
@@ -103,6 +102,6 @@ function readText(
   sight: Sight,
 ): { text: string; truncated: boolean } | null {
   const target = selector ? sight.find(selector) : document.body;
-  const text = target && sight.textOf(target);
+  const text = target && sight.contentOf(target);
   return text === null ? null : { text: text.slice(0, maxChars), truncated: text.length > maxChars };
 }

@@ -124,17 +124,51 @@ test('a silent window ends in a timeout, and its late response is dropped', asyn
 test('tells a skill its conversation only if that is unambiguous', async () => {
   const { proxy, running, post } = await setUp();
   proxy.handleRegistryReport(REPORT);
-  expect(await post('conversation', {}, '')).toMatchObject({ status: 403 });
+  expect(await post('conversation', {}, '')).toMatchObject({
+    status: 403,
+    error: { hint: expect.stringContaining('--note') },
+  });
   expect(await post('conversation', { tabId: 'theirs' }, '')).toMatchObject({ conversationId: 'b' });
   running.pop();
   expect(await post('conversation', { tabId: 'theirs' }, '')).toMatchObject({ conversationId: 'a' });
 });
 
+/** Runs the client of the browser or the dock as a skill does. */
+async function runClient(proxy: DockPipeProxy, client: string, ...args: string[]) {
+  const program = join(import.meta.dirname, '../../../../resources/skills', client);
+  const env = { ZARN_DOCK_API_BASE: proxy.origin, ZARN_SKILL_TOKEN: 'token' };
+  const run = promisify(execFile)(process.execPath, [program, ...args], { env, cwd: import.meta.dirname });
+  const { stdout } = await run.catch((error: { stdout: string }) => error);
+  return JSON.parse(stdout) as { error?: { message: string } };
+}
+const BROWSER = 'in-app-browser/scripts/browser-cli.mjs';
+const DOCK = 'workspace-dock/scripts/dock-cli.mjs';
+
 test("the browser skill's client goes on with its tab while another task runs", async () => {
   const { proxy } = await setUp();
   proxy.handleRegistryReport(REPORT);
-  const client = join(import.meta.dirname, '../../../../resources/skills/in-app-browser/scripts/browser-cli.mjs');
-  const env = { ZARN_DOCK_API_BASE: proxy.origin, ZARN_SKILL_TOKEN: 'token' };
-  const { stdout } = await promisify(execFile)(process.execPath, [client, 'state', '--tab', 'theirs'], { env });
-  expect(JSON.parse(stdout)).toEqual({ ok: true, calledBy: 'b' });
+  const reply = { ok: true, calledBy: 'b' };
+  expect(await runClient(proxy, BROWSER, 'state', '--tab', 'theirs')).toEqual(reply);
+  // Neither a path nor a note is a mistake.
+  const text = String.raw`--text=C:\new\报告.docx`;
+  expect(await runClient(proxy, BROWSER, 'type', '--tab', 'theirs', '--ref', 'e1', text, '--note', '报价')).toEqual(
+    reply,
+  );
+});
+
+test.each([
+  ['an unquoted "#"', BROWSER, ['text', '--tab', 'mine', '--selector'], '--selector 没有值'],
+  ['an unquoted space', BROWSER, ['screenshot', '--tab', 'mine', '--out', '截图', '1.png'], '多出“1.png”'],
+  [
+    'a misspelt parameter',
+    BROWSER,
+    ['click', '--ref', 'e1', '--double', 'true'],
+    '这个操作的参数是 ref、x、y、doubleClick',
+  ],
+  ['a line break that is none', BROWSER, ['type', '--ref', 'e1', '--text', String.raw`一\n二`], '--args-file'],
+  ['a line break that is none', DOCK, ['editor', 'setText', '--text', String.raw`C:\a.txt\n二`], '--args-file'],
+  ['a file that is missing', BROWSER, ['type', '--args-file', '参数.json'], join(import.meta.dirname, '参数.json')],
+])('the clients say what to do about %s', async (_mistake, client, args, message) => {
+  const { proxy } = await setUp();
+  expect((await runClient(proxy, client, ...args)).error?.message).toContain(message);
 });

@@ -155,7 +155,7 @@ export class DockPipeProxy extends ToolServer {
       403,
       WRONG_CONVERSATION,
       '无法确定当前任务',
-      '稍后重试，并在命令行里直接运行，不要通过别的脚本',
+      '在命令行里直接运行，不要通过别的脚本。可能有别的任务在运行同样的命令：加上 --note 和只有本任务会写的几个字，如 --note "比较报价"',
     );
   }
 

@@ -86,12 +86,14 @@ export const COMMANDS: Record<DockCommandName, (context: CommandContext) => obje
   async 'editor.setCell'({ tab, args }) {
     const [sheet, a1] = [textArgument(args, 'sheet'), textArgument(args, 'a1')];
     const edit = providerWith('setCell', tab()).setCell(sheet, a1, textArgument(args, 'value'));
-    if (typeof edit === 'object') return { written: true, ...(await describeEdit(tab().id, edit.ref)) };
-    if (edit) return { written: false, hint: '只改变了预览里的显示，文件没有改动。要修改文件，请直接编辑它' };
+    if (typeof edit === 'object' && 'ref' in edit)
+      return { written: true, ...(await describeEdit(tab().id, edit.ref)) };
+    if (edit === 'in-preview')
+      return { written: false, hint: '只改变了预览里的显示，文件没有改动。要修改文件，请直接编辑它' };
     throw new DockRefusal(
       'NOT_FOUND',
       `无法写入单元格 ${sheet}!${a1}`,
-      '检查工作表名和地址，并确认表格已加载，用户没有在编辑它，且它不属于填充多个单元格的数组公式',
+      edit ? edit.message : '检查工作表名，以及地址是不是一个单元格，如 B7',
     );
   },
   'files.reload'({ tab, deps }) {

@@ -54,6 +54,14 @@ test('a cell that only a preview shows as changed is reported as such', async ()
   expect(await run({ command: 'setCell', args: { sheet: 's', a1: 'A1', value: 1 } })).toMatchObject({ result });
 });
 
+test('a refused cell is answered with the reason', async () => {
+  const { tabId, run } = setUp();
+  const refusal = { ok: false, code: 'NOT_FOUND', message: '工作表 s 不存在，现有 销售' } as const;
+  registerModelProvider(tabId, { getModel: async () => undefined, setCell: () => refusal });
+  const reply = await run({ command: 'setCell', args: { sheet: 's', a1: 'A1', value: 1 } });
+  expect(reply).toMatchObject({ error: { code: 'NOT_FOUND', hint: refusal.message } });
+});
+
 test('the reply to an edit, and the list of elements, say what is there now', async () => {
   const { tabId, run } = setUp();
   const texts = new Map([['ref', '旧']]);

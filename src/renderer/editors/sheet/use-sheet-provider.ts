@@ -34,7 +34,10 @@ export function useSheetProvider(tab: EditorTab, grid: CellGrid | undefined, get
       },
       setCell(sheetName, a1, value) {
         const ref = buildSheetCellRef(getDocVersion(), sheetName, a1);
-        return setText(ref, value).ok && { ref };
+        const result = setText(ref, value);
+        if (result.ok) return { ref };
+        const names = getGrid()?.sheetNames().join('、');
+        return result.code === 'NOT_FOUND' ? { ...result, message: `${result.message}，现有 ${names}` } : result;
       },
       locate(ref) {
         const current = getGrid();

@@ -38,6 +38,12 @@ export function createSight(tree: PageTree, refs: Refs) {
     return isToggle ? (field as HTMLInputElement) : undefined;
   }
 
+  /** What has been entered into a field, or the text of any other element. */
+  function contentOf(element: Element): string {
+    const isField = element.matches('textarea, input:not([type=password i])');
+    return isField ? (element as HTMLInputElement).value : tree.textOf(element);
+  }
+
   /** What a list or slider shows, if that isn't the value of its field. */
   function shownBy(element: Element): string | undefined {
     const collapse = (text: string | null | undefined) => (text ?? '').replace(/\s+/g, ' ').trim();
@@ -109,5 +115,5 @@ export function createSight(tree: PageTree, refs: Refs) {
     return second ?? { blocker };
   }
 
-  return { ...tree, refs, DRAWN_FIELDS, faceOf, toggleShownBy, shownBy, reach };
+  return { ...tree, refs, DRAWN_FIELDS, contentOf, faceOf, toggleShownBy, shownBy, reach };
 }
