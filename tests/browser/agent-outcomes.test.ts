@@ -66,7 +66,7 @@ test('each command returns what is there afterwards', async () => {
   expect(await run('click', '"更多"')).toContain('"state":"expanded"');
   await run('type', '"邮箱"', '--text', '林');
   expect(await run('type', '"邮箱"', '--text', '')).toContain('"value":""');
-  expect(await run('click', '', '--selector', 'button')).toContain('click 需要 ref');
+  expect(await run('click', '', '--selector', 'button')).toContain('这个操作的参数是 ref');
   await run('type', '"邮箱"', '--text', 'lin');
   expect(await run('press', '', '--key', 'a')).toContain('"value":"lina"');
   const refused = JSON.parse(await run('click', '"提交"')) as { messages: string[]; state: string };
