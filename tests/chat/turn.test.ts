@@ -3,6 +3,7 @@ import { join } from 'node:path';
 import { describe, expect, test } from 'vitest';
 import { DIALECTS } from '../support/dialects.ts';
 import { computer, fakeProgram, page, setUpJourney } from '../support/journey.ts';
+import { holdModel } from '../support/model.ts';
 import { approve, ask, headline, startTask } from '../support/person.ts';
 
 /** Returns the contents of the files in all task folders, by file name. */
@@ -265,6 +266,22 @@ describe.each(DIALECTS)('agent dialect: $dialect', ({ env }) => {
     await headline(page).filter({ hasText: '已完成' }).waitFor();
     expect(await page.getByTestId('composer-queued').count()).toBe(0);
     expect(await page.getByTestId('chat-user').count()).toBe(2);
+  });
+
+  test('a correction is sent as soon as the turn has stopped, and before what was queued', async () => {
+    await startTask(page, '慢慢说');
+    await page.getByTestId('chat-answer').last().waitFor();
+    await ask(page, '做完后发给老板');
+    await page.getByTestId('composer-queued').waitFor();
+    const answer = holdModel();
+    await page.getByTestId('composer-stop').click();
+    for (const text of ['不对', '换一个']) await ask(page, text);
+    const questions = page.getByTestId('chat-user');
+    await questions.nth(1).waitFor();
+    answer();
+    await questions.nth(3).waitFor();
+    const order = ['慢慢说', '不对', '换一个', '做完后发给老板'];
+    expect(await questions.allTextContents()).toEqual(order.map((text) => expect.stringContaining(text)));
   });
 
   test.each(['', ' after a reload'])(
