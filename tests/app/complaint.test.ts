@@ -28,6 +28,22 @@ async function submit(): Promise<Record<string, unknown>> {
   return control.complaints.at(-1)!;
 }
 
+/** Resolves once the page has the text, which can then be copied. */
+async function write(text: string): Promise<void> {
+  await page.keyboard.insertText(text);
+  await page.keyboard.press('Control+A');
+  await page.keyboard.press('Control+C');
+  await page.context().grantPermissions(['clipboard-read']);
+  await expect.poll(() => page.evaluate(() => navigator.clipboard.readText())).toBe(text);
+}
+
+/** What has been written is discarded only after a question. */
+async function discard(): Promise<void> {
+  await dialog().getByRole('button', { name: '关闭' }).click();
+  await page.getByRole('button', { name: '放弃' }).click();
+  await dialog().waitFor({ state: 'detached' });
+}
+
 /** Simulates IME composition through `words` and commits the last one. */
 async function compose(...words: string[]): Promise<void> {
   const window = await page.context().newCDPSession(page);
@@ -65,12 +81,8 @@ test('the keyboard leaves the embedded page with F6', async () => {
 test('storage of the embedded page survives a restart and is cleared on sign-out', async () => {
   const sites = join(computer.dataDir, 'pelvoDevuDebug/embedded-sites');
   await complain();
-  await page.keyboard.insertText('草稿');
-  await page.keyboard.press('Control+A');
-  await page.keyboard.press('Control+C');
-  await page.context().grantPermissions(['clipboard-read']);
-  await expect.poll(() => page.evaluate(() => navigator.clipboard.readText())).toBe('草稿');
-  await dialog().getByRole('button', { name: '关闭' }).click();
+  await write('草稿');
+  await discard();
   await restartApp();
   await page.getByText('你好').first().click();
   await complain();
@@ -79,8 +91,8 @@ test('storage of the embedded page survives a restart and is cleared on sign-out
   expect((await submit()).complainDesc).toMatch(/\)草稿写完了$/);
 
   await complain();
-  await page.keyboard.insertText('不该留下');
-  await dialog().getByRole('button', { name: '关闭' }).click();
+  await write('不该留下');
+  await discard();
   await expect.poll(() => existsSync(sites)).toBe(true);
   await page.getByRole('button', { name: '账号：林晓' }).click();
   await page.getByRole('menuitem', { name: '退出登录' }).click();

@@ -1,7 +1,7 @@
 import type { Locator } from 'playwright-core';
 import { beforeAll, beforeEach, expect, test } from 'vitest';
 import { page, setUpJourney } from '../support/journey.ts';
-import { headline, startTask } from '../support/person.ts';
+import { approve, headline, startTask } from '../support/person.ts';
 
 setUpJourney();
 
@@ -39,7 +39,7 @@ test.each<[string, () => Promise<void>]>([
         link.dispatchEvent(new PointerEvent('pointerdown', { bubbles: true }));
         link.focus();
         link.click();
-        link.dispatchEvent(new KeyboardEvent('keydown', { key: ' ', bubbles: true }));
+        link.dispatchEvent(new KeyboardEvent('keydown', { key: 'ArrowRight', bubbles: true }));
       }),
   ],
   ['a double-click on a task', () => task('第一件事').dblclick()],
@@ -67,6 +67,18 @@ test.each<[string, () => Promise<void>]>([
     },
   ],
   ['copying an answer', () => page.getByTestId('chat-copy').last().click()],
+  [
+    "a click in the dock's list of files",
+    async () => {
+      await startTask(page, '写文件：清单.md');
+      await approve(page);
+      await headline(page).filter({ hasText: '已完成' }).waitFor();
+      await button('展开工作区').click();
+      await button('新建标签页').click();
+      await button('工作空间文件').click();
+      await page.getByTestId('project-tree').getByText('清单.md').click();
+    },
+  ],
 ])('after %s, the user goes on typing', async (_name, act) => {
   await act();
   await page.locator('[data-testid="composer-input"]:focus').waitFor();
@@ -95,4 +107,18 @@ test('after a choice from a menu, the user goes on where they were in the text',
   await page.locator('[data-testid="composer-input"]:focus').waitFor();
   await page.keyboard.type('慢慢');
   expect(await input().innerText()).toBe('先写，再慢慢改');
+});
+
+test('what is typed before the end of a click goes to the task that it opens', async () => {
+  await task('第二件事').click();
+  await page.keyboard.type('草稿');
+  await task('第一件事').hover();
+  await page.mouse.down();
+  await page.keyboard.type('go on');
+  await page.keyboard.press('Enter');
+  await page.mouse.up();
+  await page.getByRole('heading', { name: '第一件事', exact: true }).waitFor();
+  await page.getByTestId('chat-list').getByText('go on').first().waitFor();
+  await task('第二件事').click();
+  await expect.poll(() => input().innerText()).toContain('草稿');
 });

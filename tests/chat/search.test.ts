@@ -65,3 +65,11 @@ test.each([
     });
   await expect.poll(marked).toEqual(text);
 });
+
+test('Enter opens the first result, also before it has come', async () => {
+  await page.getByRole('button', { name: '新建任务' }).click();
+  await page.getByRole('button', { name: '搜索', exact: true }).click();
+  await page.getByRole('dialog').getByRole('textbox').fill('收到通知后十五日内支付违约金');
+  await page.keyboard.press('Enter');
+  await page.getByRole('heading', { name: '合同审查' }).waitFor();
+});

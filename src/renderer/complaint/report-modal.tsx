@@ -1,4 +1,4 @@
-import { useEffect, useReducer } from 'react';
+import { useEffect, useReducer, useRef } from 'react';
 import { COMPLAIN_BRIDGE, COMPLAIN_WEBVIEW_PARTITION } from '#shared/desktop/complaint';
 import type { EmbeddedEvent } from '#shared/desktop/embedded';
 import { zarn } from '../bridge/zarn.ts';
@@ -8,6 +8,7 @@ import { Button } from '../ui/button.tsx';
 import { CloseButton } from '../ui/close-button.tsx';
 import { ModalShell } from '../ui/modal-shell.tsx';
 import { Spinner } from '../ui/spinner.tsx';
+import { useDiscardQuestion } from '../ui/use-discard-question.tsx';
 import { parseComplainReasonType, readField } from './page-messages.ts';
 import { FRESH_LOADING, type ReportLoad, type ReportLoadEvent, reduceReportLoad } from './report-load.ts';
 import styles from './report-modal.module.css';
@@ -24,8 +25,12 @@ export function ReportModal({ url, onClose }: ReportModalProps) {
   const { load, apply } = useReportLoad();
   const [attempt, retry] = useReducer((count: number) => count + 1, 0);
   useEffect(() => apply({ type: 'navigate' }), [apply, url, attempt]);
+  const isEdited = useRef(false);
+  const [close, question] = useDiscardQuestion(() => isEdited.current && load.status === 'ready', onClose);
 
   function follow(event: EmbeddedEvent): void {
+    if (event.type === 'edited') return void (isEdited.current = true);
+    if (event.type === 'start') isEdited.current = false;
     if (event.type !== 'message') {
       logLoadEvent(event);
       return apply(event as ReportLoadEvent);
@@ -45,7 +50,7 @@ export function ReportModal({ url, onClose }: ReportModalProps) {
     // Escape or a click outside must not lose what the user has written on the page.
     <ModalShell width={520} label="举报" onClose={() => load.status !== 'ready' && onClose()}>
       <h2 className={styles.title}>举报</h2>
-      <CloseButton onClose={onClose} />
+      <CloseButton onClose={close} />
       <div className={styles.body}>
         <EmbeddedPage
           key={attempt}
@@ -68,6 +73,7 @@ export function ReportModal({ url, onClose }: ReportModalProps) {
           </div>
         )}
       </div>
+      {question}
     </ModalShell>
   );
 }

@@ -11,11 +11,11 @@ interface EmbeddedPageProps {
   url: string;
   label: string;
   className?: string;
-  /** Gets the events of loading, and the page's messages. */
+  /** Gets the events of loading, the page's messages, and that the user has entered something. */
   onEvent(event: EmbeddedEvent): void;
 }
 
-const REPORTED = new Set<EmbeddedEvent['type']>(['start', 'dom-ready', 'finish', 'fail', 'gone', 'message']);
+const REPORTED = new Set<EmbeddedEvent['type']>(['start', 'dom-ready', 'finish', 'fail', 'gone', 'message', 'edited']);
 
 /** A web page that lives as long as this component, and whose dialogs are modal. */
 export function EmbeddedPage({ partition, url, label, className, onEvent }: EmbeddedPageProps) {

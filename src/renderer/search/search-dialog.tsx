@@ -1,5 +1,5 @@
 import { Search, X } from 'lucide-react';
-import { type KeyboardEvent, useState } from 'react';
+import { type KeyboardEvent, useEffect, useRef, useState } from 'react';
 import { useNavigate } from 'react-router-dom';
 import { useStore } from 'zustand';
 import { type ChatSearchHit, SEARCH_QUERY_MAX_LENGTH, wordPatterns } from '#shared/chat/search';
@@ -26,6 +26,13 @@ export function SearchDialog({ onClose }: { onClose(): void }) {
   const result = useStore(search.store, (state) => state.result);
   const isPending = useStore(search.store, (state) => state.pending);
   const navigate = useNavigate();
+  const root = useRef<HTMLDivElement>(null);
+  /** Enter was pressed before there was a result, and nothing else since. */
+  const opensFirst = useRef(false);
+  useEffect(() => {
+    if (opensFirst.current) root.current!.querySelector<HTMLElement>('[data-result]')?.click();
+    if (!isPending) opensFirst.current = false;
+  }, [result, isPending]);
 
   function open(conversationId: string, hit?: ChatSearchHit): void {
     onClose();
@@ -40,7 +47,12 @@ export function SearchDialog({ onClose }: { onClose(): void }) {
 
   return (
     <ModalShell width={520} label="搜索" placement="top" onClose={onClose}>
-      <div className={styles.dialog} onKeyDown={handleKey}>
+      <div
+        ref={root}
+        className={styles.dialog}
+        onPointerDown={() => (opensFirst.current = false)}
+        onKeyDown={(event) => (opensFirst.current = !handleKey(event) && isPending)}
+      >
         <div className={styles.field}>
           <Search />
           <input
@@ -104,13 +116,17 @@ function TaskResults({ tasks, isFound, onOpen }: TaskResultsProps) {
   );
 }
 
-/** The arrow keys move between the input and the results. Enter in the input opens the first result. */
-function handleKey(event: KeyboardEvent<HTMLElement>): void {
+/**
+ * The arrow keys move between the input and the results. Enter in the input opens the first result. Returns false if
+ * there is none yet.
+ */
+function handleKey(event: KeyboardEvent<HTMLElement>): boolean {
   const step = { ArrowDown: 1, ArrowUp: -1 }[event.key];
   const isEnterInInput = event.key === 'Enter' && event.target instanceof HTMLInputElement;
-  if (!(step || isEnterInInput) || event.nativeEvent.isComposing) return;
+  if (!(step || isEnterInInput) || event.nativeEvent.isComposing) return true;
   event.preventDefault();
   const stops = [...event.currentTarget.querySelectorAll<HTMLElement>('input, [data-result]')];
   if (step) stops[stops.indexOf(event.target as HTMLElement) + step]?.focus();
   else stops[1]?.click();
+  return step !== undefined || stops.length > 1;
 }

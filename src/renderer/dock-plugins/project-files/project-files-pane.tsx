@@ -58,7 +58,7 @@ function ProjectView({ tabId, payload, active, ctx }: DockPaneProps) {
         />
       </div>
       <div className={styles.body} data-resizing={isResizing}>
-        <div className={styles.tree} style={{ width }} data-testid="project-tree">
+        <div className={styles.tree} style={{ width }} data-own-keys={false} data-testid="project-tree">
           <Entries tree={tree} folder="" depth={0} />
         </div>
         <div className={styles.splitter} {...splitter} />
