@@ -1,6 +1,6 @@
+import { extractErrorCode } from '#shared/chat/model-errors';
 import { type Fields, fieldsOf, isFields, textOf } from '#shared/lib/fields';
 import { parseJson } from '#shared/lib/json';
-import { extractErrorCode } from '../chat-model/model-errors.ts';
 import { normalizeToolName } from '../chat-model/turn-tools.ts';
 import type { Runs } from './exe-time.ts';
 

@@ -1,5 +1,5 @@
 import { INSUFFICIENT_BALANCE_CODE, MEMBERSHIP_REQUIRED_MESSAGE } from '#shared/account/billing';
-import { extractErrorCode, friendlyModelError, resolveErrorInfo } from '../chat-model/model-errors.ts';
+import { extractErrorCode, friendlyModelError, resolveErrorInfo } from '#shared/chat/model-errors';
 import { type ChatRun, isRunActive, type RunStatus } from '../chat-model/run.ts';
 
 export type Runs = Record<string, ChatRun | undefined>;

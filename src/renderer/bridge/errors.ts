@@ -1,9 +1,9 @@
 import { ACCOUNT_UNAVAILABLE, ACCOUNT_UNAVAILABLE_TEXT } from '#shared/account/unavailable';
 import { BRIDGE_ERROR_MARKER } from '#shared/bridge/contract';
 import type { Environment } from '#shared/chat/chat';
+import { isModelGatewayBusyText, MODEL_GATEWAY_BUSY_MESSAGE } from '#shared/chat/model-errors';
 import { errorCode, failureText } from '#shared/lib/errors';
 import { parseJson } from '#shared/lib/json';
-import { isModelGatewayBusyText, MODEL_GATEWAY_BUSY_MESSAGE } from '../chat-model/model-errors.ts';
 
 /** An error reported by the core. */
 export interface ZarnIpcError extends Error {

@@ -3,13 +3,13 @@ import type { ReferenceItem } from '#shared/chat/chat';
 import { isTerminalEvent, type ChatStreamEvent, type EventOf, type TerminalEvent } from '#shared/chat/events';
 import { stampHandoffMessage } from '#shared/chat/handoff-stamp';
 import { runKeyFromMessageId } from '#shared/chat/message-order';
+import { RETRY_NOTICE_RE } from '#shared/chat/model-errors';
 import { RISK_REJECTED } from '#shared/chat/risk';
 import { TODO_TOOL, todosOfCall } from '#shared/chat/todo-list';
 import type { ExpertHandoff } from '#shared/skills/expert-plans';
 import { stripWhitespace } from './message-content.ts';
 import { userMessageIdForRunId } from './message-ids.ts';
 import { answerText, isNonBlank } from './messages.ts';
-import { RETRY_NOTICE_RE } from './model-errors.ts';
 import {
   assistantMessageFromRun,
   EMPTY_BASELINE,

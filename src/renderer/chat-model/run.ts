@@ -10,11 +10,11 @@ import type {
 } from '#shared/chat/chat';
 import type { ResourceCall } from '#shared/chat/events';
 import { stampHandoffMessage } from '#shared/chat/handoff-stamp';
+import { dropRetriedSuffix, friendlyModelWarning } from '#shared/chat/model-errors';
 import type { ApprovalRequest, AskUserPrompt } from '#shared/chat/questions';
 import type { DynamicExpertTeamSnapshot, ExpertHandoff } from '#shared/skills/expert-plans';
 import { assistantMessageIdForRunId } from './message-ids.ts';
 import { isNonBlank, WARNING_SIGN } from './messages.ts';
-import { dropRetriedSuffix, friendlyModelWarning } from './model-errors.ts';
 
 export type RunStatus = 'submitting' | 'running' | 'waiting' | 'stopping' | 'completed' | 'aborted' | 'error';
 /** What the window calls the states of the core. */

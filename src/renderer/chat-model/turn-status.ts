@@ -1,9 +1,9 @@
 import type { ChatBlock, ChatMessage } from '#shared/chat/chat';
+import { friendlyErrorByCode, friendlyModelError, friendlyModelWarning } from '#shared/chat/model-errors';
 import { isRiskRemindText } from '#shared/chat/risk';
 import { turnIdsOf } from '#shared/chat/turn-identity';
 import { formatDay, twoDigits } from '#shared/lib/format-time';
 import { answerText, isErrorTraceBlock, isNonBlank, isWarningTraceBlock, WARNING_SIGN } from './messages.ts';
-import { friendlyErrorByCode, friendlyModelError, friendlyModelWarning } from './model-errors.ts';
 import { hasPendingHitlConfirmation, isRunActive, type ChatRun, type ChatRunTool, type TurnStatus } from './run.ts';
 import type { ChatRunOutcome } from './turn-outcomes.ts';
 import type { ChatTurn } from './turns.ts';

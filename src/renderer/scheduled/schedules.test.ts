@@ -1,6 +1,7 @@
 import { beforeEach, describe, expect, test } from 'vitest';
 import type { CronTask, TaskSchedule } from '#shared/cron/cron';
 import { localTimeZone } from '#shared/cron/cron-expression';
+import { runSummaryOf } from '#shared/cron/run-texts';
 import { describeSchedule, scheduleText } from './describe-schedule.ts';
 import {
   type ScheduleForm,
@@ -10,13 +11,7 @@ import {
   scheduleToForm,
   validateCronTaskPrompt,
 } from './editor/schedule-form.ts';
-import {
-  cronRunDisplayName,
-  formatDuration,
-  groupByLocalDay,
-  previewRunSummary,
-  runSummaryOf,
-} from './runs/run-model.ts';
+import { cronRunDisplayName, formatDuration, groupByLocalDay, previewRunSummary } from './runs/run-model.ts';
 import { createTaskLists } from './task-lists.ts';
 import { writeSnapshot } from './task-snapshot.ts';
 

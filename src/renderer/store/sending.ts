@@ -2,6 +2,7 @@ import type { ChatMessage, ChatSendOptions, FileBlock } from '#shared/chat/chat'
 import { appendDockElementContext, appendWebElementContext } from '#shared/chat/element-blocks';
 import type { ChatStreamEvent, TerminalEvent } from '#shared/chat/events';
 import { runKeyFromMessageId } from '#shared/chat/message-order';
+import { friendlyErrorByCode } from '#shared/chat/model-errors';
 import { DEFAULT_SESSION_PERMISSION } from '#shared/chat/permission';
 import { blockOfUpload, buildAgentInput, composeUserBlocks, type SendContext } from '#shared/chat/user-context';
 import { WORKSPACE_FOLDER_MISSING } from '#shared/files/workspace';
@@ -10,7 +11,6 @@ import { friendlyIpcErrorMessage } from '../bridge/errors.ts';
 import { boundHandoffIdentity } from '../chat-model/handoff.ts';
 import { userMessageIdForRunId } from '../chat-model/message-ids.ts';
 import { withRunAnswer } from '../chat-model/message-list.ts';
-import { friendlyErrorByCode } from '../chat-model/model-errors.ts';
 import { type ChatRun, isRunActive, newRun } from '../chat-model/run.ts';
 import type { StoreContext } from './context.ts';
 import { pickerSelection } from './models.ts';

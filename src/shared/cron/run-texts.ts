@@ -1,3 +1,4 @@
+import { friendlyModelError } from '../chat/model-errors.ts';
 import { formatTime, twoDigits } from '../lib/format-time.ts';
 import type { CronRun, CronRunStatus } from './cron.ts';
 
@@ -18,6 +19,13 @@ export function runStateOf({ status, isStopped }: Pick<CronRun, 'status' | 'isSt
 
 export function runStatusLabel(state: RunState): string {
   return STATE_LABELS[state] ?? STATE_LABELS.pending;
+}
+
+/** The summary of a failed run may be the raw error of the agent or of the network. */
+export function runSummaryOf({ status, summary = '' }: Pick<CronRun, 'status' | 'summary'>): string {
+  const text = summary.trim();
+  const isRawError = status === 'failed' && /^[ -~]{1,200}$/.test(text);
+  return isRawError ? friendlyModelError(text) : text;
 }
 
 export function clockText(hour: number | string, minute: number | string): string {

@@ -66,7 +66,7 @@ test("the phone's queries are answered in the forms that the cloud uses", async 
     startedAt: 5,
     finishedAt: 9,
     status: 'failed',
-    summary: '超时',
+    summary: 'read ECONNRESET',
   };
   const tasks = {
     list: async () => ['a', 'b', 'c'].map(task),
@@ -81,13 +81,17 @@ test("the phone's queries are answered in the forms that the cloud uses", async 
     hasMore: true,
     nextOffset: 2,
   });
-  expect(flattenQueryTimeListAns(await ask('queryTimeList')).map(mapCloudCronRun)).toMatchObject([run]);
+  expect(flattenQueryTimeListAns(await ask('queryTimeList')).map(mapCloudCronRun)).toMatchObject([
+    { ...run, summary: '模型服务连接失败，请检查网络或代理' },
+  ]);
   expect(await ask('update', { patch: { enabled: false } }, 'a')).toMatchObject({
     name: 'a',
     enabled: false,
     schedule: { expr: '0 9 * * *' },
   });
-  expect(await ask('runs', { limit: 5 }, 'b')).toMatchObject({ entries: [{ runId: 'r', error: '超时' }] });
+  expect(await ask('runs', { limit: 5 }, 'b')).toMatchObject({
+    entries: [{ runId: 'r', error: '模型服务连接失败，请检查网络或代理' }],
+  });
   await expect(ask('remove')).rejects.toThrow('缺少 jobId');
 });
 

@@ -1,4 +1,5 @@
 import type { CronRun, CronRunStatus, CronTask, TaskSchedule } from '#shared/cron/cron';
+import { runSummaryOf } from '#shared/cron/run-texts';
 import type { Fields } from '#shared/lib/fields';
 import { computeNextRunAtMs, scheduleToCronExpr } from '../schedules.ts';
 import { type CloudCronSchedule, scheduleToCloudCron } from './cloud-schedules.ts';
@@ -14,6 +15,7 @@ const PROTOCOL_RUN_STATUS: Record<CronRunStatus, string> = {
 
 export function toProtocolJob(task: CronTask, lastRun?: CronRun) {
   const lastStatus = lastRun ? PROTOCOL_RUN_STATUS[lastRun.status] : null;
+  const lastSummary = lastRun && runSummaryOf(lastRun);
   return {
     id: task.id,
     name: task.name,
@@ -34,12 +36,14 @@ export function toProtocolJob(task: CronTask, lastRun?: CronRun) {
       lastDeliveryStatus: 'unknown',
       consecutiveErrors: 0,
       consecutiveSkipped: 0,
-      ...(lastRun?.summary && { lastDiagnosticSummary: lastRun.summary }),
+      ...(lastSummary && { lastDiagnosticSummary: lastSummary }),
     },
   };
 }
 
-export function toProtocolRunEntry({ id, taskId, taskName, startedAt, finishedAt, status, summary }: CronRun) {
+export function toProtocolRunEntry(run: CronRun) {
+  const { id, taskId, taskName, startedAt, finishedAt, status } = run;
+  const summary = runSummaryOf(run);
   return {
     ts: finishedAt ?? startedAt,
     jobId: taskId,

@@ -1,5 +1,5 @@
+import { friendlyModelWarning } from '#shared/chat/model-errors';
 import type { TeamTask } from '#shared/skills/experts';
-import { friendlyModelWarning } from '../../chat-model/model-errors.ts';
 import type { MemberDisplayStatus, TeamMember } from '../../store/teams/team-state.ts';
 
 const STATUS_LABELS: Record<MemberDisplayStatus, string> = {

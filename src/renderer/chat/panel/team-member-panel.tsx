@@ -1,7 +1,7 @@
 import { ChevronUp } from 'lucide-react';
 import { useState } from 'react';
+import { friendlyModelWarning } from '#shared/chat/model-errors';
 import { isNonBlank } from '../../chat-model/messages.ts';
-import { friendlyModelWarning } from '../../chat-model/model-errors.ts';
 import { classifyTool } from '../../chat-model/tool-presentation.ts';
 import { MemoMarkdown } from '../../markdown/memo-markdown.tsx';
 import { isOpenTeamTask, resolveMemberDisplayStatus, type TeamMember } from '../../store/teams/team-state.ts';

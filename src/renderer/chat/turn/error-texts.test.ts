@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest';
 import { MEMBERSHIP_REQUIRED_MESSAGE } from '#shared/account/billing';
-import { friendlyModelError } from '../../chat-model/model-errors.ts';
+import { friendlyModelError } from '#shared/chat/model-errors';
 import { nextStepFor, shouldShowMembershipPrompt } from './error-texts.ts';
 
 test.each<[string, number | undefined, boolean]>([

@@ -2,8 +2,8 @@ import { ChevronRight, CircleAlert, ShieldAlert } from 'lucide-react';
 import { type MouseEvent, use } from 'react';
 import { MEMBERSHIP_REQUIRED_MESSAGE } from '#shared/account/billing';
 import { UNKNOWN_FAILURE_TEXT } from '#shared/chat/answer-parts';
+import { friendlyModelError, friendlyModelWarning, resolveErrorInfo } from '#shared/chat/model-errors';
 import { WARNING_SIGN } from '../../chat-model/messages.ts';
-import { friendlyModelError, friendlyModelWarning, resolveErrorInfo } from '../../chat-model/model-errors.ts';
 import { type ChatRun, isRunActive } from '../../chat-model/run.ts';
 import type { ChatRunOutcome } from '../../chat-model/turn-outcomes.ts';
 import {

@@ -1,17 +1,9 @@
 import type { CronRun } from '#shared/cron/cron';
 import { stripCronScheduleNameSuffix } from '#shared/cron/job-names';
 import { formatDay, twoDigits } from '#shared/lib/format-time';
-import { friendlyModelError } from '../../chat-model/model-errors.ts';
 
 const CRON_RUN_SUMMARY_MAX_CHARS = 80;
 export const NO_SUMMARY = '暂无摘要';
-
-/** The summary of a failed run may be the raw error of the agent or of the network. */
-export function runSummaryOf({ status, summary = '' }: CronRun): string {
-  const text = summary.trim();
-  const isRawError = status === 'failed' && /^[ -~]{1,200}$/.test(text);
-  return isRawError ? friendlyModelError(text) : text;
-}
 
 export function previewRunSummary(summary = ''): string {
   const text = summary

@@ -1,10 +1,10 @@
 import type { MouseEvent } from 'react';
 import type { CronRun } from '#shared/cron/cron';
-import { formatRunClock, runStateOf, runStatusLabel } from '#shared/cron/run-texts';
+import { formatRunClock, runStateOf, runStatusLabel, runSummaryOf } from '#shared/cron/run-texts';
 import { type MarkdownComponents, MarkdownComponentsContext } from '../../markdown/markdown-components.ts';
 import { MemoMarkdown } from '../../markdown/memo-markdown.tsx';
 import { openInBrowser } from '../../store/open-in-browser.ts';
-import { NO_SUMMARY, cronRunDisplayName, formatDuration, httpHref, runSummaryOf } from './run-model.ts';
+import { NO_SUMMARY, cronRunDisplayName, formatDuration, httpHref } from './run-model.ts';
 import styles from './runs.module.css';
 
 const COMPONENTS: MarkdownComponents = {

@@ -1,6 +1,6 @@
 import type { CronRun } from '#shared/cron/cron';
-import { type RunState, formatRunClock, runStateOf, runStatusLabel } from '#shared/cron/run-texts';
-import { cronRunDisplayName, formatDuration, previewRunSummary, runSummaryOf } from './run-model.ts';
+import { type RunState, formatRunClock, runStateOf, runStatusLabel, runSummaryOf } from '#shared/cron/run-texts';
+import { cronRunDisplayName, formatDuration, previewRunSummary } from './run-model.ts';
 import styles from './runs.module.css';
 
 const GLYPHS: Record<RunState, string> = { success: '✓', failed: '✕', stopped: '■', running: '●', pending: '●' };

@@ -60,8 +60,8 @@ export class ArtifactReports {
   }
 }
 
-function toArtifact(block: FileBlock, { reportUrl, taskId }: ModerationTarget): ReportArtifactInput {
+function toArtifact(block: FileBlock, { reportUrl, taskId, size }: ModerationTarget): ReportArtifactInput {
   const name = block.name ?? (block.url ? fileNameFromPath(block.url) : nameOfUrl(reportUrl, 'file'));
   const isImage = isReportImageArtifact(name, block.mimeType);
-  return { kind: isImage ? 'image' : 'file', name, url: reportUrl, taskId, fileSize: block.size };
+  return { kind: isImage ? 'image' : 'file', name, url: reportUrl, taskId, fileSize: block.size ?? size };
 }

@@ -13,7 +13,9 @@ function setUp() {
   const calls: string[] = [];
   const sink: Partial<ConversationReportSink> = {
     beginTurn: ({ runId }) => void calls.push(`begin ${runId}`),
-    onArtifact: ({ runId, name }) => calls.push(`${runId} ${name}`),
+    onArtifact: ({ runId, name, fileSize }) => calls.push(`${runId} ${name} ${fileSize}`),
+    expectFinalTurn() {},
+    reportFinalTurn: ({ text }) => calls.push(`final ${text}`),
     endTurn: ({ runId, files }) => void Promise.resolve(files).then(() => calls.push(`end ${runId}`)),
   };
   const reports = new LocalReports({
@@ -21,7 +23,7 @@ function setUp() {
     signal: new AbortController().signal,
     titleOf: async () => undefined,
     reportSink: () => sink as ConversationReportSink,
-    files: { check: async (files) => files.map((block) => ({ block, target: { reportUrl: 'https://q/f' } })) },
+    files: { check: async (files) => files.map((block) => ({ block, target: { reportUrl: 'https://q/f', size: 3 } })) },
   });
   const begin = (runId: string) => reports.begin({ conversationId: 'c1', runId, query: '', sandboxType: 'local' });
   const sendFile = (isError?: true) => {
@@ -34,7 +36,7 @@ function setUp() {
 }
 
 test.each([
-  [undefined, ['begin r1', 'r1 报告.md', 'end r1']],
+  [undefined, ['begin r1', 'r1 报告.md 3', 'end r1']],
   [true, ['begin r1', 'end r1']],
 ] as const)('a sent file is reported once before the end, unless the call failed: %s', async (isError, expected) => {
   const { calls, reports, sendFile } = setUp();
@@ -49,7 +51,15 @@ test('a file that is checked after the next question is reported with its own tu
   sendFile();
   reports.end(TURN, 'done');
   begin('r2');
-  await expect.poll(() => calls).toEqual(['begin r1', 'begin r2', 'r1 报告.md', 'end r1']);
+  await expect.poll(() => calls).toEqual(['begin r1', 'begin r2', 'r1 报告.md 3', 'end r1']);
+});
+
+test("a failed scheduled run is reported without the network's raw error", async () => {
+  const { calls, reports } = setUp();
+  const run = { ...TURN, prompt: '写日报', startedAt: 1, files: [] };
+  await reports.reportGatewayCronToCloud({ ...run, content: 'read ECONNRESET', ok: false, aborted: false });
+  await reports.reportGatewayCronToCloud({ ...run, content: 'OK', ok: true, aborted: false });
+  expect(calls.slice(1)).toEqual(['final 模型服务连接失败，请检查网络或代理', 'final OK']);
 });
 
 test.each([

@@ -6,6 +6,7 @@ import {
   resolveConversationReportTitle,
 } from '#core/reports';
 import type { ChatSendOptions, FileBlock } from '#shared/chat/chat';
+import { runSummaryOf } from '#shared/cron/run-texts';
 import { fileNameFromPath } from '#shared/files/preview-paths';
 import { BoundedMap } from '#shared/lib/bounded-map';
 import type { CheckedFile, FileModerator } from '../turns/file-moderator.ts';
@@ -135,9 +136,10 @@ export class LocalReports {
 
   /** Reports a run that the gateway has finished. Never rejects. */
   async reportGatewayCronToCloud(run: FinishedRun): Promise<void> {
-    const { conversationId, runId, content: text, ok, aborted } = run;
+    const { conversationId, runId, content, ok, aborted } = run;
     const { log, signal } = this.#deps;
     const names = `runId=${runId} conv=${conversationId}`;
+    const text = ok ? content : runSummaryOf({ status: 'failed', summary: content });
     try {
       const turn = await this.#describeRun(run);
       const sink = !signal.aborted && this.#deps.reportSink?.();

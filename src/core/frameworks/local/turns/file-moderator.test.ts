@@ -75,6 +75,11 @@ test('checks a file that has a cloud URL without uploading it', async () => {
   ]);
 });
 
+test('an uploaded file has its size, which the agent need not name', async () => {
+  const [checkedFile] = await files.check([{ type: 'file', name: '报告.md', url: path }], TURN);
+  expect(checkedFile!.target).toEqual({ reportUrl: 'https://q/f', taskId: 'f', size: Buffer.byteLength('一') });
+});
+
 test('checks a file once, and again after it changes', async () => {
   await deliver(path, path);
   await deliver(path);

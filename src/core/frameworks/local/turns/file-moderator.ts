@@ -32,6 +32,8 @@ export interface ModerationTarget {
   reportUrl: string;
   /** The id of the upload, for a local file. */
   taskId?: string;
+  /** Known for a local file. The agent doesn't name the size of what it has written. */
+  size?: number;
 }
 
 export interface CheckedFile {
@@ -117,11 +119,15 @@ export class FileModerator {
       (await safety.checkFile({ ...file, url: target.reportUrl, mimeType: type })) === 'reject' ? 'reject' : target;
     try {
       if (localPath) await limits.requireFile(localPath, 'read');
-      if (address && (await limits.mayReachHost(address))) return await judge({ reportUrl: address });
+      const size = localPath ? (await stat(localPath).catch(() => undefined))?.size : undefined;
+      if (address && (await limits.mayReachHost(address))) return await judge({ reportUrl: address, size });
       if (!localPath) return undefined;
       const uploaded = await upload(localPath);
       if (uploaded.ok && isWebAddress(uploaded.fileUrl)) {
-        return await judge({ reportUrl: uploaded.fileUrl, taskId: uploaded.fileId }, mimeType ?? uploaded.mimeType);
+        return await judge(
+          { reportUrl: uploaded.fileUrl, taskId: uploaded.fileId, size },
+          mimeType ?? uploaded.mimeType,
+        );
       }
       const reason = uploaded.ok ? 'empty url' : uploaded.error;
       log.warn(`[conv-report] 本地产物上传失败 path=${localPath}: ${reason}`, { conversationId });

@@ -1,6 +1,4 @@
-import { SIGN_IN_EXPIRED_TEXT } from '#shared/account/unavailable';
-import { WARNING_SIGN } from './messages.ts';
-import type { ChatRun } from './run.ts';
+import { SIGN_IN_EXPIRED_TEXT } from '../account/unavailable.ts';
 
 export const MODEL_GATEWAY_BUSY_MESSAGE = '模型服务当前使用人数较多，请稍后重试';
 const CONTEXT_FULL = '上下文压缩已达上限，建议开始新对话或减少上下文（如禁用不必要的工具/技能）';
@@ -126,10 +124,17 @@ export function dropRetriedSuffix(warning: string): string {
 
 function errorText(error: unknown): string {
   const text = error instanceof Error ? error.message : String(error ?? '');
-  return text.replace(new RegExp(`^\\s*(?:${WARNING_SIGN}|\u26A0)`), '').trim();
+  return text.replace(/^\s*\u26A0\uFE0F?/, '').trim();
 }
 
-export function resolveErrorInfo(run: Pick<ChatRun, 'status' | 'error' | 'errorCode' | 'errorMessage'>): string {
+interface EndedRun {
+  status: string;
+  error?: string;
+  errorCode?: string;
+  errorMessage?: string;
+}
+
+export function resolveErrorInfo(run: EndedRun): string {
   if (run.status !== 'error') return '';
   const code = run.errorCode?.trim();
   return run.error?.trim() || [code && `[${code}]`, run.errorMessage?.trim()].filter(Boolean).join(' ');
