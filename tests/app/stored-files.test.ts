@@ -42,7 +42,7 @@ const USER_FILES: Record<string, unknown> = {
   'identity.json': { uid: KEPT, createdAt: 1, lastLoginAt: 1 },
   'missed-costs.json': keptRecord({ conversationId: 'c', interactionId: 'r', consumedPoints: 1, at: 1 }),
   'missed-marks.json': keptRecord({ mark: 'read' }),
-  'mobile-chat.json': { conversations: [], messages: keptRecord([]) },
+  'mobile-chat.json': { pending: { [`${KEPT}::t`]: '' } },
   'model-proxy.json': { apiBase: '', modelName: '', provider: KEPT },
   'models.json': { models: [{ name: KEPT, value: 'tamsel-swift' }], defaultModel: 'tamsel-swift' },
   'permission-limits.json': { [KEPT]: 'default' },

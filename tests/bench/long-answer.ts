@@ -65,6 +65,7 @@ export async function countAnswer(page: PageTools): Promise<void> {
   await page.timeWhen(AGENT_IS_READY);
   await page.evaluate(`{
     window.received = 0;
+    window.hasEnded = false;
     zarn.chat.onStream((event) => {
       if (event.type === 'delta') received += event.text.length;
       if (event.type === 'done') window.hasEnded = true;

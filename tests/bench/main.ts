@@ -24,6 +24,7 @@ import { measureLongAnswer } from './long-answer.ts';
 import { measureMarket } from './market.ts';
 import type { Measure, Row } from './measure.ts';
 import { measurePdf } from './pdf.ts';
+import { measurePhoneTurn } from './phone-turn.ts';
 import { measureReports } from './reports.ts';
 import { measureScheduled } from './scheduled.ts';
 import { measureSearch } from './search.ts';
@@ -46,6 +47,7 @@ const MEASURES: Record<string, Measure> = {
   'long-answer': measureLongAnswer,
   'answer-check': measureAnswerCheck,
   reports: measureReports,
+  'phone-turn': measurePhoneTurn,
   conversation: measureConversation,
   history: measureHistory,
   folders: measureFolders,

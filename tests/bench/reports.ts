@@ -52,7 +52,8 @@ export async function measureReports(computer: TestComputer): Promise<Row[]> {
   return [...rows('Reported long answer', answers), ...rows('Long answer to the phone', fromPhone)];
 }
 
-async function askFromPhone(computer: TestComputer, page: PageTools): Promise<void> {
+/** Starts a topic on the phone. */
+export async function askFromPhone(computer: TestComputer, page: PageTools, text = '长答案'): Promise<void> {
   await countAnswer(page);
   const { phoneCloud } = computer.development.cloud.peers;
   while (phoneCloud.size === 0) await delay(POLL_MS);
@@ -62,7 +63,7 @@ async function askFromPhone(computer: TestComputer, page: PageTools): Promise<vo
   const params = {
     id,
     sessionId: conversationId,
-    message: { messageId: id, parts: [{ kind: 'text', text: '长答案' }] },
+    message: { messageId: id, parts: [{ kind: 'text', text }] },
   };
   for (const peer of phoneCloud) peer.send({ jsonrpc: '2.0', id, method: 'message/stream', conversationId, params });
 }

@@ -109,6 +109,30 @@ test("the phone's cancellation of a desktop turn's card stops the turn", async (
   expect(await approvalCard().count()).toBe(0);
 });
 
+test("an answer to the computer's card doesn't count while phone access is off, and the phone gets the card back", async () => {
+  const phone = await openPhone();
+  await startTask(page, '运行 关着批准');
+  await phone.getByRole('button', { name: '运行 关着批准' }).click();
+  const answers = () => {
+    const topic = cloud()
+      .topics.list(UID)
+      .find(({ title }) => title.includes('关着批准'));
+    return JSON.stringify(topic).split('selected_options').length - 1;
+  };
+  await phoneButton(phone, '本次允许').waitFor();
+  await page.evaluate(() => zarn.channel.setMobileConnect(false));
+  const isAnswered = new Promise<void>((resolve) => {
+    cloud().topics.onChange(() => answers() > 0 && resolve());
+  });
+  await phoneButton(phone, '本次允许').click();
+  await isAnswered;
+  await expect.poll(answers, WAIT).toBe(0);
+  expect(await approvalCard().count()).toBe(1);
+  await page.evaluate(() => zarn.channel.setMobileConnect(true));
+  await phoneButton(phone, '本次允许').click();
+  await Promise.all([desktopSays('已完成'), phoneSays(phone, '已完成')]);
+});
+
 test("a phone turn's card stays open while phone access is off, unless the phone answers it", async () => {
   const phone = await openPhone();
   await startOnPhone(phone, '运行 先关再开');

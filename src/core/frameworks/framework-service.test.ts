@@ -48,6 +48,7 @@ test("a phone topic's own id is no title, but any other number is", async () => 
     withSentFiles: (_id, messages) => messages,
     unbindPhone: () => {},
     beforeDelete: () => {},
+    forget: () => {},
   });
   const titles = { pelvo_a: '1700000000000', pelvo_b: '13800138000', pelvo_new: '1700000000002', pelvo_year: '2026' };
   rows.push(...Object.entries(titles).map(([id, title]) => ({ id, title, updatedAt: 1 })));

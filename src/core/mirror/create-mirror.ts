@@ -93,9 +93,10 @@ export function createMirror(deps: PhoneSessionDeps): Mirror {
     getByLocalSessionId: (id) => entered?.sessionMap.getByLocalSessionId(id),
     unbindPhone: (id) => entered?.sessionMap.unbindPhone(id),
     withSentFiles: (id, messages) => entered?.sentFiles.addTo(id, messages) ?? messages,
-    beforeDelete(id) {
+    beforeDelete: (id) => entered?.session?.beforeDelete(id),
+    forget(id) {
       entered?.sentFiles.forget(id);
-      entered?.session?.beforeDelete(id);
+      entered?.sessionMap.unbindSession(id);
     },
   });
 

@@ -13,7 +13,6 @@ import { type Broadcast, IPC } from '#shared/bridge/contract';
 import type { EventOf, FrameworkEvent } from '#shared/chat/events';
 import { isLikelyPhoneNativeConvId, originTaskIdFromMobileHitlTaskId } from '#shared/mirror/ids';
 import type { Platform } from '#shell';
-import { MobileChatStore } from './chat-store.ts';
 import { PhoneBinder } from './conversations/binder.ts';
 import type { LocalConversations } from './conversations/context.ts';
 import { MirroredTurns } from './conversations/mirrored-turns.ts';
@@ -22,6 +21,7 @@ import { OpenCards } from './conversations/open-cards.ts';
 import { PhonePreparation } from './conversations/preparation.ts';
 import type { SentFiles } from './conversations/sent-files.ts';
 import type { PhonePelvoSessionMap } from './conversations/session-map.ts';
+import { AwaitedTurns } from './relay/awaited-turns.ts';
 import { CloudWsRelay } from './relay/relay.ts';
 import { CatchUp } from './sync/catch-up.ts';
 import { TopicUpdates } from './sync/topic-updates.ts';
@@ -59,7 +59,7 @@ export async function openPhoneSession(
   { sessionMap, sentFiles }: PhoneRecords,
 ) {
   const { log, platform, account, routes, runtime, frameworks, reports } = deps;
-  const mobileStore = await MobileChatStore.open(user.root, log, () => relay.endTurnsOfEarlierRun());
+  const awaitedTurns = await AwaitedTurns.open(user.root, log, () => relay.endTurnsOfEarlierRun());
   const closed = new AbortController();
   const signal = AbortSignal.any([user.signal, closed.signal]);
   const emit = (event: FrameworkEvent) => {
@@ -84,7 +84,13 @@ export async function openPhoneSession(
   const { topics, cloudFiles } = frameworks;
   const agent = frameworks.getDovrinFramework();
   const permissionOf = (id: string) => runtime.permissionLimits.of(id);
-  const preparation = new PhonePreparation({ turns: deps.turns, agent, sessionMap, permissionOf });
+  const preparation = new PhonePreparation({
+    turns: deps.turns,
+    agent,
+    sessionMap,
+    permissionOf,
+    isDeletedTopic: (convId) => topics.isDeletedTopic(convId),
+  });
 
   const local: LocalConversations = {
     listConversations: () => agent.chat.listConversations(),
@@ -131,6 +137,7 @@ export async function openPhoneSession(
     invalidateRemoteConvLookup,
     findConversationByRemoteConvId: (id) => topics.findConversationByRemoteConvId(id),
     readTitles: () => void updates.applyMissedChanges(),
+    onFound: (convId) => updates.noteFound(convId),
   });
   const updates = new TopicUpdates({
     ...context,
@@ -145,6 +152,8 @@ export async function openPhoneSession(
     deviceId: async () => (await deviceInfo()).deviceId,
     allowsMobileConnect,
     permissionOf,
+    stopTurns: (convId) => relay.stopTopic(convId),
+    cancelFirstTitle: (id) => binder.titles.cancelRetry(id),
     push(update) {
       const { conversationId, unread } = update;
       if (conversationId && unread !== undefined) deps.noteUnread(conversationId, unread);
@@ -155,7 +164,7 @@ export async function openPhoneSession(
   const relay = new CloudWsRelay({
     ...runtime.relayAccess,
     log,
-    mobileStore,
+    awaitedTurns,
     // Each reconnect would otherwise present the revoked sign-in again.
     credentialProvider: async (url) => (account.isReloginRequired() ? null : account.ensure(url)),
     onHandshakeRejected: () => void account.invalidate().catch(() => undefined),
@@ -211,6 +220,7 @@ export async function openPhoneSession(
     beforeDelete(conversationId: string): void {
       binder.titles.cancelRetry(conversationId);
       mirror.forgetConversation(conversationId);
+      relay.stopTopic(sessionMap.getByLocalSessionId(conversationId)?.phoneConvId ?? conversationId);
     },
     async close(): Promise<void> {
       // Nobody follows these turns any more, so the next window has to tell.
@@ -218,7 +228,7 @@ export async function openPhoneSession(
         if (starter === 'phone' && conversationId) deps.noteBrokenOff(conversationId);
       closed.abort();
       relay.stop();
-      await mobileStore.close();
+      await awaitedTurns.close();
     },
   };
 }

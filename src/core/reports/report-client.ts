@@ -234,6 +234,11 @@ export class ConversationReportClient extends TopicRequests implements Conversat
       .map(({ turn }) => ({ convId: turn.convId, syncInteractionId: turn.syncInteractionId }));
   }
 
+  reportAgain(syncInteractionId: string): void {
+    for (const report of this.#open)
+      if (report.turn.syncInteractionId === syncInteractionId) report.note((turn) => turn, true);
+  }
+
   latestInteractionId(conversationId: string): string | undefined {
     return this.#recent.get(conversationId.trim())?.latestInteractionId;
   }

@@ -19,6 +19,8 @@ export interface PhoneTopics {
   /** Completes the agent's history, which may lack the files that the phone has sent. */
   withSentFiles(conversationId: string, messages: ChatMessage[]): ChatMessage[];
   beforeDelete(conversationId: string): void;
+  /** Call it once the conversation is deleted. */
+  forget(conversationId: string): void;
 }
 
 export interface ReportClient extends ConversationReportSink, TopicQueries {
@@ -39,7 +41,10 @@ export interface TopicScope {
   cloud: CloudSide;
   tombstones: SyncTopicTombstone;
   marks: TopicMarks;
-  /** Topics deleted since sign-in, which a listing that was already under way may still name. */
+  /**
+   * Topics that were deleted since sign-in or are being deleted. A listing that was already under way may still name them,
+   * and the phone may still ask in them.
+   */
   deletedTopics: Set<string>;
   phone(): PhoneTopics | undefined;
   reports: ReportClient;

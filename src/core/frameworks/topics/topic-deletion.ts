@@ -86,11 +86,17 @@ export function createTopicDeletion(scope: TopicScope, invalidateLookup: (convId
   async function deleteLocally({ id, mode, convId }: Target): Promise<void> {
     signal.throwIfAborted();
     completedRemoteDeletes.add(id);
+    deletedTopics.add(convId);
     phone()?.beforeDelete(id);
-    await chatOf(scope, mode).deleteConversation(id);
+    try {
+      await chatOf(scope, mode).deleteConversation(id);
+    } catch (error) {
+      deletedTopics.delete(convId);
+      throw error;
+    }
+    phone()?.forget(id);
     // Their reports, which may wait for the network, would bring the topic back on the other devices.
     reports.forgetUnsentTurns(id);
-    deletedTopics.add(convId);
     invalidateLookup(convId);
     tombstones.clearTopic(convId);
     marks.clearTopic(convId);
@@ -98,6 +104,8 @@ export function createTopicDeletion(scope: TopicScope, invalidateLookup: (convId
   }
 
   return {
+    isDeletedTopic: (convId: string): boolean => deletedTopics.has(convId),
+
     async deleteConversation(id: string): Promise<void> {
       const target = targetOf(id);
       if (isMainTopic(target)) throw new FrameworkError(MAIN_TOPIC_UNDELETABLE, 'CLOUD_MAIN_TOPIC_UNDELETABLE');

@@ -203,6 +203,25 @@ test('a reported conversation is deleted only after its topic, and an unreported
   await remove('unreported');
 });
 
+test("a phone's topic is forgotten only once its conversation is deleted", async () => {
+  const { service, local } = await setUpService();
+  const forget = vi.fn();
+  service.setPhoneTopics({
+    getByPhoneConvId: () => undefined,
+    getByLocalSessionId: () => ({ phoneConvId: '1700000000000' }),
+    withSentFiles: (_, messages) => messages,
+    unbindPhone() {},
+    beforeDelete() {},
+    forget,
+  });
+  const isDeleted = () => service.topics.isDeletedTopic('1700000000000');
+  local.deleteConversation.mockRejectedValueOnce(new Error('占用'));
+  await expect(service.topics.deleteConversation('mine')).rejects.toThrow('占用');
+  expect([forget.mock.calls, isDeleted()]).toEqual([[], false]);
+  await service.topics.deleteConversation('mine');
+  expect([forget.mock.calls, isDeleted()]).toEqual([[['mine']], true]);
+});
+
 test('a bulk deletion spares the main topic and what the cloud refuses', async () => {
   const { service, queries, idOf, stored } = await withTopics('main', 'a', 'b');
   const ids = ['main', 'a', 'b'].map(idOf);
@@ -340,6 +359,7 @@ test("a phone's binding is removed only when a listing shows that its session is
     getByLocalSessionId: () => undefined,
     withSentFiles: (_, messages) => messages,
     beforeDelete() {},
+    forget() {},
     unbindPhone,
   });
   const { findConversationByRemoteConvId: find, invalidateRemoteConvLookup } = service.topics;

@@ -1,6 +1,7 @@
 import { firstUserTextFromChatMessages } from '#core/frameworks';
-import type { Conversation } from '#shared/chat/chat';
+import type { ChatMessage, Conversation } from '#shared/chat/chat';
 import { initialTaskTitle } from '#shared/chat/titles';
+import { turnIdsOf } from '#shared/chat/turn-identity';
 import { errorMessage } from '#shared/lib/errors';
 import { isPelvoSessionId, isPhoneTopicTitlePlaceholder } from '#shared/mirror/ids';
 import type { SignalOf } from '../frames/signals.ts';
@@ -10,8 +11,19 @@ import { PhoneTitles, type PhoneTitlesDeps } from './titles.ts';
 const MATCH_WINDOW_MS = 5000;
 const FILES_ONLY_TITLE = '来自手机的文件';
 
-/** The phone's message that a topic's session, title and workspace are derived from. */
-export type OpeningMessage = Pick<SignalOf<'user'>, 'convId' | 'text' | 'files' | 'workspacePath'>;
+type Prompt = SignalOf<'user'>;
+
+/** A topic of the phone whose session the gateway hasn't saved yet. */
+export interface UnboundTopic {
+  /** All that the phone has asked in it. The agent may have refused the first, which names the topic. */
+  prompts: [Prompt, ...Prompt[]];
+  sinceMs: number;
+}
+
+interface FreeSession {
+  row: Conversation;
+  questions: ChatMessage[];
+}
 
 export interface PhoneBinderDeps extends PhoneTitlesDeps {
   local: LocalConversations;
@@ -32,10 +44,11 @@ export class PhoneBinder {
     this.titles = new PhoneTitles(deps);
   }
 
-  /** Returns the topic's session, binding it if it can be told apart now. */
-  async findSession(message: OpeningMessage, sinceMs: number): Promise<Conversation | undefined> {
+  /** Returns the topic's session, binding it if it can be told apart now. `unbound` are all topics that wait for theirs. */
+  async findSession(topic: UnboundTopic, unbound: UnboundTopic[]): Promise<Conversation | undefined> {
     const { local, sessionMap, signal } = this.#deps;
-    const { convId } = message;
+    const [opening] = topic.prompts;
+    const { convId } = opening;
     const rows = await local.listConversations().catch(() => undefined);
     if (!rows || signal.aborted) return undefined;
 
@@ -46,15 +59,15 @@ export class PhoneBinder {
 
     const isFree = ({ id }: Conversation) => (sessionMap.getByLocalSessionId(id)?.phoneConvId ?? convId) === convId;
     const free = rows.filter(isFree);
-    const found = free.find(({ id }) => id === convId) ?? (await this.#pickByFirstMessage(free, message, sinceMs));
+    const found = free.find(({ id }) => id === convId) ?? (await this.#findByQuestions(free, topic, unbound));
     // Another topic may have taken the session while its messages were being read.
     if (!found || !isFree(found) || signal.aborted) return undefined;
     sessionMap.bind(convId, found.id);
-    return this.ensurePhoneTopicPresentation(found, message);
+    return this.ensurePhoneTopicPresentation(found, opening);
   }
 
   /** Replaces a placeholder title, and attaches the workspace that the phone named. */
-  async ensurePhoneTopicPresentation(known: Conversation, message: OpeningMessage): Promise<Conversation> {
+  async ensurePhoneTopicPresentation(known: Conversation, message: Prompt): Promise<Conversation> {
     const { sessionMap, findLocalConversationById, invalidateRemoteConvLookup, signal } = this.#deps;
     const { convId, text, files, workspacePath } = message;
     const conversation = { ...((await findLocalConversationById(known.id).catch(() => undefined)) ?? known) };
@@ -88,29 +101,48 @@ export class PhoneBinder {
     }
   }
 
-  /** Returns the channel's recent session that began with this message, or undefined if there are several. */
-  async #pickByFirstMessage(rows: Conversation[], message: OpeningMessage, sinceMs: number) {
-    const matches: Conversation[] = [];
+  async #findByQuestions(rows: Conversation[], topic: UnboundTopic, unbound: UnboundTopic[]) {
+    const since = topic.sinceMs - MATCH_WINDOW_MS;
+    const sessions: FreeSession[] = [];
     for (const row of rows) {
       const time = row.updatedAt || row.createdAt;
-      const isRecent = !time || (time >= sinceMs - MATCH_WINDOW_MS && time <= Date.now() + MATCH_WINDOW_MS);
-      if (!isRecent || !isPelvoSessionId(row.id)) continue;
-      if (await this.#beganWith(row, message)) matches.push(row);
+      const isRecent = !time || (time >= since && time <= Date.now() + MATCH_WINDOW_MS);
+      if (isRecent && isPelvoSessionId(row.id)) sessions.push({ row, questions: await this.#questionsOf(row, since) });
     }
-    return matches.length === 1 ? matches[0] : undefined;
+    const runIds = topic.prompts.map(({ taskId }) => taskId);
+    const named = sessions.find(({ questions }) =>
+      questions.some((question) => runIds.includes(turnIdsOf(question).runId!)),
+    );
+    if (named) return named.row;
+
+    // The agent may store a question under an id of its own. Then only the order tells equal questions apart.
+    const alike = sessions.filter((session) => hasQuestionOf(session, topic));
+    const rivals = unbound.filter((other) => other !== topic && alike.some((session) => hasQuestionOf(session, other)));
+    if (alike.length !== rivals.length + 1) return undefined;
+    const place = rivals.filter(({ sinceMs }) => sinceMs < topic.sinceMs).length;
+    return alike.map(({ row }) => row).sort((a, b) => a.createdAt - b.createdAt)[place];
   }
 
-  async #beganWith({ id, preview = '', title }: Conversation, { text, files = [] }: OpeningMessage): Promise<boolean> {
+  /** Returns the questions asked since then. If the session's history isn't saved yet, its list entry has the first. */
+  async #questionsOf({ id, preview = '', title }: Conversation, since: number): Promise<ChatMessage[]> {
     const messages = await this.#deps.local.getMessages(id).catch(() => []);
-    const expected = normalizePhoneUserText(text);
-    if (!expected) {
-      // The agent may store the files as blocks or as text. Both contain their names.
-      const question = messages.find(({ role }) => role === 'user');
-      const stored = normalizePhoneUserText(JSON.stringify(question?.blocks ?? []));
-      return files.some(({ name }) => stored.includes(normalizePhoneUserText(name)));
+    const questions = messages.filter(({ role }) => role === 'user');
+    const text = [preview.trim(), title.trim()].find((known) => known && !isPelvoSessionId(known));
+    if (questions.length === 0 && text) {
+      return [{ id: '', conversationId: id, role: 'user', blocks: [{ type: 'text', text }], createdAt: 0 }];
     }
-    const texts = [firstUserTextFromChatMessages(messages), preview.trim(), title.trim()];
-    const first = texts.find((known, index) => known && (index === 0 || !isPelvoSessionId(known))) ?? '';
-    return normalizePhoneUserText(first) === expected;
+    return questions.filter(({ createdAt }) => !createdAt || createdAt >= since);
   }
+}
+
+function hasQuestionOf({ questions }: FreeSession, { prompts }: UnboundTopic): boolean {
+  return prompts.some((prompt) => questions.some((question) => isAlike(question, prompt)));
+}
+
+function isAlike(question: ChatMessage, { text, files = [] }: Prompt): boolean {
+  const expected = normalizePhoneUserText(text);
+  if (expected) return normalizePhoneUserText(firstUserTextFromChatMessages([question])) === expected;
+  // The agent may store the files as blocks or as text. Both contain their names.
+  const stored = normalizePhoneUserText(JSON.stringify(question.blocks));
+  return files.some(({ name }) => stored.includes(normalizePhoneUserText(name)));
 }

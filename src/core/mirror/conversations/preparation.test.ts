@@ -3,7 +3,7 @@ import { TurnRegister } from '#core/turns';
 import type { FrameworkEvent } from '#shared/chat/events';
 import { PhonePreparation } from './preparation.ts';
 
-test('if the permissions cannot be applied, a message is refused, and a prompt leaves no turn behind', async () => {
+test('a message is refused if the permissions cannot be applied or its topic is deleted, and leaves no turn behind', async () => {
   const turns = new TurnRegister();
   let error: Error | undefined;
   const apply = async () => {
@@ -14,6 +14,7 @@ test('if the permissions cannot be applied, a message is refused, and a prompt l
     agent: { permissions: { begin: apply, resume: apply }, chat: { abort: async () => undefined } },
     sessionMap: { getByPhoneConvId: () => undefined },
     permissionOf: () => 'default',
+    isDeletedTopic: (convId) => convId === 'deleted',
   });
   await preparation.prepare({ kind: 'user', convId: 'c', taskId: 't1', text: '你好' });
   turns.observe({ type: 'ask-user', conversationId: 'c', runId: 't1', prompt: { id: 'q' } } as FrameworkEvent);
@@ -26,5 +27,8 @@ test('if the permissions cannot be applied, a message is refused, and a prompt l
   await expect(preparation.prepare({ kind: 'user', convId: 'd', taskId: 't2', text: '你好' })).rejects.toThrow(
     'locked',
   );
+  error = undefined;
+  const late = preparation.prepare({ kind: 'user', convId: 'deleted', taskId: 't3', text: '你好' });
+  await expect(late).rejects.toMatchObject({ code: 'TOPIC_DELETED' });
   expect(turns.all().map(({ id }) => id)).toEqual(['t1']);
 });

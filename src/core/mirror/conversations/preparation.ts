@@ -1,11 +1,15 @@
 import type { FrameworkService } from '#core/frameworks';
 import type { TurnRegister } from '#core/turns';
 import { DEFAULT_SESSION_PERMISSION, type PermissionProfile } from '#shared/chat/permission';
+import { ZarnError } from '#shared/lib/errors';
 import { isLikelyPhoneNativeConvId } from '#shared/mirror/ids';
 import type { SignalOf } from '../frames/signals.ts';
 import type { PhonePelvoSessionMap } from './session-map.ts';
 
 type Agent = ReturnType<FrameworkService['getDovrinFramework']>;
+
+/** The code of an error whose message is for the phone. */
+export const TOPIC_DELETED = 'TOPIC_DELETED';
 
 export interface PhonePreparationDeps {
   turns: Pick<TurnRegister, 'begin' | 'get' | 'of'>;
@@ -13,6 +17,8 @@ export interface PhonePreparationDeps {
   sessionMap: Pick<PhonePelvoSessionMap, 'getByPhoneConvId'>;
   /** The user's last choice for a conversation. */
   permissionOf(conversationId: string): PermissionProfile;
+  /** Whether the topic was deleted on this computer. The phone may not know yet. */
+  isDeletedTopic(convId: string): boolean;
 }
 
 /** A message of the phone that changes which turns run. */
@@ -35,13 +41,14 @@ export class PhonePreparation {
 
   /** The phone chooses the profile only for a topic that this computer hasn't seen. */
   async #begin({ convId, taskId, text, permissionProfile }: SignalOf<'user'>): Promise<void> {
-    const { turns, agent, sessionMap, permissionOf } = this.#deps;
+    const { turns, agent, sessionMap, permissionOf, isDeletedTopic } = this.#deps;
     const sessionId = sessionMap.getByPhoneConvId(convId)?.localSessionId;
     const isFirstContact = !sessionId && isLikelyPhoneNativeConvId(convId);
     const profile = isFirstContact ? permissionProfile : permissionOf(sessionId ?? convId);
     const turn = turns.begin({ id: taskId, starter: 'phone', conversationId: sessionId, text });
     try {
       await agent.permissions.begin(turn, profile ?? DEFAULT_SESSION_PERMISSION);
+      if (isDeletedTopic(convId)) throw new ZarnError('这个话题已在电脑上删除，请新建一个话题。', TOPIC_DELETED);
     } catch (error) {
       // The agent doesn't get the prompt, so nothing else would end the turn.
       turn.end('error');

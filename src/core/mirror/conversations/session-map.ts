@@ -53,9 +53,12 @@ export class PhonePelvoSessionMap {
     if (!phoneConvId || !localSessionId) throw new Error('phoneConvId / localSessionId required');
     const boundAt = Date.now();
     this.#file.note((bindings) => {
-      const old = bindings.get(phoneConvId)?.title ?? '';
+      const known = bindings.get(phoneConvId);
+      const old = known?.title ?? '';
       const isReplaced = isPhoneTopicTitlePlaceholder(old, localSessionId, phoneConvId);
       const title = (isReplaced && givenTitle.trim()) || old || undefined;
+      // Every prompt binds its topic again, and each save writes all of them.
+      if (known?.localSessionId === localSessionId && known.title === title) return bindings;
       const others = [...bindings].filter(([, binding]) => binding.localSessionId !== localSessionId);
       return new Map(others).set(phoneConvId, { phoneConvId, localSessionId, title, boundAt });
     });
@@ -63,6 +66,11 @@ export class PhonePelvoSessionMap {
 
   unbindPhone(phoneConvId: string): void {
     this.#file.note(editRecords((bindings) => void bindings.delete(phoneConvId.trim())));
+  }
+
+  unbindSession(localSessionId: string): void {
+    const bound = this.getByLocalSessionId(localSessionId);
+    if (bound) this.unbindPhone(bound.phoneConvId);
   }
 
   close(): Promise<void> {

@@ -5,11 +5,9 @@ import { WORKSPACE_FOLDER_MISSING } from '#shared/files/workspace';
 import { SerialQueue } from '#shared/lib/async';
 import { BoundedMap } from '#shared/lib/bounded-map';
 import { errorCode, errorMessage } from '#shared/lib/errors';
-import { type Fields, fieldsOf, firstText } from '#shared/lib/fields';
+import { type Fields, fieldsOf } from '#shared/lib/fields';
 import { isTooDeep, parseJson } from '#shared/lib/json';
-import { messageParts, textFromParts } from '#shared/mirror/frames';
-import type { MobileChatStore } from '../chat-store.ts';
-import type { TurnMessage } from '../conversations/preparation.ts';
+import { TOPIC_DELETED, type TurnMessage } from '../conversations/preparation.ts';
 import {
   extractAgentEventQueries,
   extractSyncTopicUpdates,
@@ -41,7 +39,6 @@ const MAX_SENDERS = 500;
 const MAX_SEEN_FRAMES = 1000;
 
 export interface DownlinkDeps extends QueryDeps {
-  mobileStore: Pick<MobileChatStore, 'recordQuery'>;
   mobileDefaultWorkspaceProvider(conversationKey: string): Promise<string>;
   /** Runs before the agent gets the message. If it rejects, the message is refused. */
   prepareTurn(message: TurnMessage): Promise<void>;
@@ -92,7 +89,6 @@ export class Downlink {
     if (this.#isRepeated(frame, text) || this.#tryHandleClientAgentEvents(frame)) return;
     if (!allowsMobileConnect() && frame.method !== 'tasks/cancel')
       return this.#refuse(frame, MOBILE_CONNECT_OFF_NOTICE);
-    this.#recordMobileQuery(frame);
 
     const stop = extractInboundMobileCancel(frame, conversationOfTask);
     if (stop) emitMirror(stop);
@@ -105,8 +101,8 @@ export class Downlink {
     try {
       if (message) await this.#deps.prepareTurn(message);
     } catch (error) {
-      const isFolderMissing = errorCode(error) === WORKSPACE_FOLDER_MISSING;
-      return this.#refuse(frame, isFolderMissing ? errorMessage(error) : PREPARATION_FAILED_NOTICE);
+      const isForUser = [WORKSPACE_FOLDER_MISSING, TOPIC_DELETED].includes(errorCode(error) ?? '');
+      return this.#refuse(frame, isForUser ? errorMessage(error) : PREPARATION_FAILED_NOTICE);
     }
     if (answer) emitMirror(answer);
     if (user) {
@@ -158,12 +154,6 @@ export class Downlink {
     }
     if (updates.length > 0 && frame.method !== STREAM_METHOD) return true;
     return updates.length + cronQueries.length > 0 && isClientConsumableAgentEventFrame(frame);
-  }
-
-  #recordMobileQuery(frame: Fields): void {
-    if (frame.method !== STREAM_METHOD) return;
-    const conversationId = firstText(fieldsOf(frame.params).sessionId) ?? '';
-    this.#deps.mobileStore.recordQuery(conversationId, textFromParts(messageParts(frame)));
   }
 
   #rememberMobileSenderType(frame: Fields): void {

@@ -12,7 +12,6 @@ import { holdFile } from '#core/base/testing';
 import { delay } from '#shared/lib/async';
 import type { Fields } from '#shared/lib/fields';
 import { encodeFrame } from '#shared/lib/frame-codec';
-import { MobileChatStore } from '../chat-store.ts';
 import type { MobileMirrorSignal } from '../frames/signals.ts';
 import {
   agentEvent,
@@ -24,6 +23,7 @@ import {
   textPart,
   TOPIC,
 } from '../testing/frames.ts';
+import { AwaitedTurns } from './awaited-turns.ts';
 import { CloudWsRelay, type CloudWsRelayDeps } from './relay.ts';
 
 const AUTH = { ak: 'ak', sk: 'sk', agentId: 'agent' };
@@ -52,12 +52,12 @@ async function setUp(overrides: Partial<CloudWsRelayDeps> = {}, serverOptions: S
     log: { info: write, warn: write } as Log,
     localAuth: AUTH,
     pipePath,
-    mobileStore: {
+    awaitedTurns: {
       listUnfinished: () => [],
       listUndelivered: () => [],
       keepUndelivered() {},
-      recordQuery() {},
-      recordResponse() {},
+      noteStart() {},
+      noteEnd() {},
     },
     credentialProvider: async () => 'credential',
     deviceInfoProvider: async () => ({ hostname: 'host', deviceName: '书房', sandboxSystem: 'os', deviceId: 'pc' }),
@@ -135,15 +135,15 @@ test('frames name only the newest of the folders that tasks got by themselves', 
 });
 
 test('a turn that a killed run left open ends on the phone at the next start', async () => {
-  const recordResponse = vi.fn();
+  const noteEnd = vi.fn();
   const listUnfinished = () => [{ sessionId: '1700000000000', taskId: 'left' }];
   const { start, sent } = await setUp({
-    mobileStore: { listUnfinished, listUndelivered: () => [], keepUndelivered() {}, recordQuery() {}, recordResponse },
+    awaitedTurns: { listUnfinished, listUndelivered: () => [], keepUndelivered() {}, noteStart() {}, noteEnd },
   });
   await start();
   await expect.poll(() => sent('agent_response')).toMatchObject([{ sessionId: '1700000000000', taskId: 'left' }]);
   expect(String(sent('agent_response')[0]!.msgDetail)).toContain('这次任务没有完成');
-  expect(recordResponse).toHaveBeenCalledWith('1700000000000', 'left', '', true, true);
+  expect(noteEnd).toHaveBeenCalledWith('left');
 });
 
 test('a turn that a killed run left open also ends if the record of it can be read only later', async () => {
@@ -152,12 +152,12 @@ test('a turn that a killed run left open also ends if the record of it can be re
   await writeFile(path, JSON.stringify({ pending: { [`${TOPIC}::left`]: '前半' } }));
   const release = holdFile(path);
   const onRecovered = vi.fn(() => relay.endTurnsOfEarlierRun());
-  const mobileStore = await MobileChatStore.open(dir, console, onRecovered);
+  const awaitedTurns = await AwaitedTurns.open(dir, console, onRecovered);
   onTestFinished(async () => {
-    await mobileStore.close();
+    await awaitedTurns.close();
     await rm(dir, { recursive: true });
   });
-  const { relay, start, connect, push, sent } = await setUp({ mobileStore });
+  const { relay, start, connect, push, sent } = await setUp({ awaitedTurns });
   await start();
   await connect();
   release();
@@ -165,18 +165,18 @@ test('a turn that a killed run left open also ends if the record of it can be re
   push(requestFrame('running', [textPart('写周报')]));
   await expect.poll(() => onRecovered.mock.calls).toHaveLength(1);
   await expect.poll(() => sent('agent_response')).toMatchObject([{ sessionId: TOPIC, taskId: 'left' }]);
-  await expect.poll(() => mobileStore.listUnfinished()).toEqual([{ sessionId: TOPIC, taskId: 'running' }]);
+  await expect.poll(() => awaitedTurns.listUnfinished()).toEqual([{ sessionId: TOPIC, taskId: 'running' }]);
 });
 
 test('the next run ends a turn whose end the cloud has missed, or that had no answer yet', async () => {
   const dir = await mkdtemp(join(tmpdir(), 'relay-store-'));
-  const stores: MobileChatStore[] = [];
-  const open = async () => stores[stores.push(await MobileChatStore.open(dir, console)) - 1]!;
+  const stores: AwaitedTurns[] = [];
+  const open = async () => stores[stores.push(await AwaitedTurns.open(dir, console)) - 1]!;
   onTestFinished(async () => {
     await Promise.all(stores.map((store) => store.close()));
     await rm(dir, { recursive: true });
   });
-  const first = await setUp({ mobileStore: await open() });
+  const first = await setUp({ awaitedTurns: await open() });
   await first.start();
   const { socket, frames } = await first.connect();
   first.push(requestFrame('asked', [textPart('写周报')]));
@@ -188,7 +188,7 @@ test('the next run ends a turn whose end the cloud has missed, or that had no an
   await expect.poll(() => stores[0]!.listUndelivered()).toHaveLength(1);
   await stores[0]!.close();
 
-  const next = await setUp({ mobileStore: await open() });
+  const next = await setUp({ awaitedTurns: await open() });
   await next.start();
   await expect.poll(() => next.sent('agent_response')).toHaveLength(2);
   const detailOf = (taskId: string) =>
@@ -203,19 +203,19 @@ test.each([
   ['a frame under the id of an answered card', 't_hitl_1', { kind: 'artifact-update', final: true, artifact: {} }],
 ])('a turn that %s has ended is not ended again at the next start', async (_, taskId, result) => {
   const dir = await mkdtemp(join(tmpdir(), 'relay-store-'));
-  const mobileStore = await MobileChatStore.open(dir, console);
+  const awaitedTurns = await AwaitedTurns.open(dir, console);
   onTestFinished(async () => {
-    await mobileStore.close();
+    await awaitedTurns.close();
     await rm(dir, { recursive: true });
   });
-  const { start, connect, sent } = await setUp({ mobileStore });
+  const { start, connect, push, sent } = await setUp({ awaitedTurns });
   await start();
   const { socket } = await connect();
-  socket.send(JSON.stringify(artifactFrame('t', [textPart('前半')], { append: true })));
+  push(requestFrame('t', [textPart('写周报')]));
+  await expect.poll(() => awaitedTurns.listUnfinished()).toHaveLength(1);
   socket.send(JSON.stringify(responseFrame(taskId, result)));
-  await expect.poll(() => sent('agent_response')).toHaveLength(2);
-  expect(mobileStore.listUnfinished()).toEqual([]);
-  expect(mobileStore.getMessages(TOPIC)).toMatchObject([{ text: '前半' }]);
+  await expect.poll(() => sent('agent_response')).toHaveLength(1);
+  expect(awaitedTurns.listUnfinished()).toEqual([]);
 });
 
 test("a phone turn's card shows hidden characters, and no long secret, on the phone", async () => {

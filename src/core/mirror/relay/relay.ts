@@ -5,13 +5,13 @@ import { type Fields, fieldsOf, firstText, isFields, itemsOf } from '#shared/lib
 import { isTooDeep } from '#shared/lib/json';
 import { textFromParts } from '#shared/mirror/frames';
 import { originTaskIdFromMobileHitlTaskId } from '#shared/mirror/ids';
-import type { MobileChatStore } from '../chat-store.ts';
 import { withCardsShownElsewhere } from '../frames/cards.ts';
 import { extractUserTaskFrameContext } from '../frames/inbound.ts';
 import { extractOutboundAgentMirror } from '../frames/outbound.ts';
 import { resultOfAgentResponse } from '../frames/parse-frame.ts';
 import { buildChannelOfflineFinalFrame } from '../frames/replies.ts';
-import type { MobileMirrorSignal, MobileTurn } from '../frames/signals.ts';
+import type { MobileMirrorSignal } from '../frames/signals.ts';
+import type { AwaitedTurns } from './awaited-turns.ts';
 import { type CloudAccess, CloudLink } from './cloud-link.ts';
 import { CronListCache } from './cron-list.ts';
 import { Downlink, type DownlinkDeps } from './downlink.ts';
@@ -24,6 +24,7 @@ const CHANNEL_MISSING_INTERVAL_MS = 60_000;
 const MAX_TASKS = 1000;
 /** Every task without a workspace has a folder of its own. After a year, all of them would add 400 KB to each frame. */
 const TASK_FOLDERS_SENT = 20;
+const TOPIC_DELETED_NOTICE = '这个话题已删除，任务已停止。';
 const CHANNEL_LOST_NOTICE = '电脑上的本地服务已断开，这次任务没有完成，请重试。';
 
 export interface CloudWsRelayDeps
@@ -31,10 +32,7 @@ export interface CloudWsRelayDeps
     CloudAccess,
     Pick<LocalServersDeps, 'localAuth' | 'pipePath'>,
     Pick<DownlinkDeps, 'mobileDefaultWorkspaceProvider' | 'cronQueryResponder' | 'prepareTurn' | 'onSyncTopicUpdate'> {
-  mobileStore: Pick<
-    MobileChatStore,
-    'keepUndelivered' | 'listUndelivered' | 'listUnfinished' | 'recordQuery' | 'recordResponse'
-  >;
+  awaitedTurns: Pick<AwaitedTurns, 'keepUndelivered' | 'listUndelivered' | 'listUnfinished' | 'noteStart' | 'noteEnd'>;
   workspaceListProvider(): Promise<RelayWorkspace[]>;
   defaultWsUrlProvider(): string;
   onMobileDesktopMirror(signal: MobileMirrorSignal): void;
@@ -149,11 +147,11 @@ export class CloudWsRelay {
   /** The start does this too. Call it if the record of the turns could only be read later. */
   endTurnsOfEarlierRun(): void {
     if (!this.#config) return;
-    const { mobileStore } = this.#deps;
-    for (const [taskId, frame] of mobileStore.listUndelivered())
+    const { awaitedTurns } = this.#deps;
+    for (const [taskId, frame] of awaitedTurns.listUndelivered())
       if (!this.#undelivered.has(taskId)) this.#deliverToCloud(taskId, { frame, isEnd: true });
     const running = new Set(Array.from(this.#runningTasks.keys(), originTaskIdFromMobileHitlTaskId));
-    for (const { sessionId, taskId } of mobileStore.listUnfinished()) {
+    for (const { sessionId, taskId } of awaitedTurns.listUnfinished()) {
       if (running.has(originTaskIdFromMobileHitlTaskId(taskId))) continue;
       this.#replyChannelOffline(taskId, sessionId, CHANNEL_LOST_NOTICE);
       this.#deps.onBrokenOff(sessionId);
@@ -268,15 +266,15 @@ export class CloudWsRelay {
 
   /** Sends a frame that must not get lost, and again after each reconnect until the cloud has read it. */
   #deliverToCloud(taskId: string, unread: Undelivered): void {
-    const { mobileStore } = this.#deps;
+    const { awaitedTurns } = this.#deps;
     this.#undelivered.set(taskId, unread);
     // The application may end before the connection is back. A card is worthless then, but the phone waits for the end.
-    if (unread.isEnd) mobileStore.keepUndelivered(taskId, fieldsOf(unread.frame));
+    if (unread.isEnd) awaitedTurns.keepUndelivered(taskId, fieldsOf(unread.frame));
     if (!this.#cloudSend(unread.frame)) return;
     this.#link.confirmDelivery(() => {
       if (this.#undelivered.get(taskId) !== unread) return;
       this.#undelivered.delete(taskId);
-      mobileStore.keepUndelivered(taskId);
+      awaitedTurns.keepUndelivered(taskId);
     });
   }
 
@@ -290,36 +288,18 @@ export class CloudWsRelay {
     if (isTooDeep(value)) return this.#deps.log.warn('[cloud-relay] 渠道上行帧嵌套过深，已丢弃');
     const fields = fieldsOf(value);
     const result = resultOfAgentResponse(fields);
-    this.#recordMobileResponse(fields, result);
+    this.#logResponse(fields, result);
     const signals = extractOutboundAgentMirror(fields, result);
     for (const signal of signals) this.#emitMobileDesktopMirror(signal);
     const awaited = signals.find((signal) => signal.kind === 'assistant-done' || 'questions' in signal);
     if (!awaited) return this.#forwardToCloud(value, text);
     const isEnd = awaited.kind === 'assistant-done';
-    if (isEnd) this.#closeRecord(awaited);
+    if (isEnd) this.#deps.awaitedTurns.noteEnd(awaited.taskId);
     this.#deliverToCloud(awaited.taskId, { frame: isEnd ? fields : withCardsShownElsewhere(fields), isEnd });
   }
 
-  /** The frame that ends a turn may have no text, or the id of an answered card. */
-  #closeRecord({ convId, taskId }: MobileTurn): void {
-    const { mobileStore } = this.#deps;
-    const origin = originTaskIdFromMobileHitlTaskId(taskId);
-    for (const turn of mobileStore.listUnfinished()) {
-      if (turn.sessionId !== convId || originTaskIdFromMobileHitlTaskId(turn.taskId) !== origin) continue;
-      this.#noteEnd(convId, turn.taskId);
-    }
-  }
-
-  #noteStart(sessionId: string, taskId: string): void {
-    this.#deps.mobileStore.recordResponse(sessionId, taskId, '', true, false);
-  }
-
-  #noteEnd(sessionId: string, taskId: string): void {
-    this.#deps.mobileStore.recordResponse(sessionId, taskId, '', true, true);
-  }
-
-  #recordMobileResponse(frame: Fields, result: Fields): void {
-    const { log, mobileStore } = this.#deps;
+  #logResponse(frame: Fields, result: Fields): void {
+    const { log } = this.#deps;
     const [sessionId, taskId] = [firstText(frame.sessionId), firstText(frame.taskId)];
     if (!sessionId || !taskId || Object.keys(result).length === 0) return;
     const ids = `sid=${sessionId} task=${taskId}`;
@@ -328,20 +308,19 @@ export class CloudWsRelay {
       const [kind = '', state = ''] = [firstText(result.kind), firstText(fieldsOf(result.status).state)];
       return log.info(`[cloud-relay][渠道→云] status 帧 ${ids} kind=${kind} final=${final} state=${state}`);
     }
-    const text = textFromParts(itemsOf(result.artifact.parts));
+    const { length } = textFromParts(itemsOf(result.artifact.parts));
     const flags = `append=${append} lastChunk=${lastChunk} final=${final}`;
-    log.info(`[cloud-relay][渠道→云] artifact 帧 ${ids} ${flags} textLen=${text.length}`, { isBatched: true });
-    mobileStore.recordResponse(sessionId, taskId, text, append, final || lastChunk);
+    log.info(`[cloud-relay][渠道→云] artifact 帧 ${ids} ${flags} textLen=${length}`, { isBatched: true });
   }
 
   #forwardToPelvo(frame: RelayFrame): void {
-    const { log, onChannelMissing } = this.#deps;
+    const { log, awaitedTurns, onChannelMissing } = this.#deps;
     const prompt = extractUserTaskFrameContext(fieldsOf(frame.value));
     if (this.#local.sendToChannel(frame)) {
       if (!prompt) return;
       this.#runningTasks.set(prompt.taskId, prompt.sessionId);
       // After a kill, the next run has to know about the turn, even if the agent hasn't answered yet.
-      if (prompt.sessionId) this.#noteStart(prompt.sessionId, prompt.taskId);
+      if (prompt.sessionId) awaitedTurns.noteStart(prompt.sessionId, prompt.taskId);
       return;
     }
 
@@ -357,6 +336,12 @@ export class CloudWsRelay {
     for (const [taskId, sessionId] of this.#runningTasks)
       this.#replyChannelOffline(taskId, sessionId, CHANNEL_LOST_NOTICE);
     this.#runningTasks.clear();
+  }
+
+  /** Call it when the phone has deleted a topic whose session isn't known yet. */
+  stopTopic(convId: string): void {
+    for (const taskId of Array.from(this.#runningTasks.keys()))
+      if (this.#taskConversations.get(taskId) === convId) this.stopTurn(taskId, TOPIC_DELETED_NOTICE);
   }
 
   /** Stops a turn of the phone, and says why on both devices. */
@@ -375,10 +360,10 @@ export class CloudWsRelay {
 
   /** `error` is for the desktop, and `notice` for the phone. */
   #endTurn(taskId: string, sessionId: string | undefined, error: string, notice?: string): void {
-    const { localAuth } = this.#deps;
+    const { localAuth, awaitedTurns } = this.#deps;
     const frame = buildChannelOfflineFinalFrame({ agentId: localAuth.agentId, sessionId, taskId }, notice);
     this.#deliverToCloud(taskId, { frame, isEnd: true });
-    if (sessionId) this.#noteEnd(sessionId, taskId);
+    awaitedTurns.noteEnd(taskId);
     const convId = this.#taskConversations.get(taskId);
     if (convId) this.#emitMobileDesktopMirror({ kind: 'assistant-done', convId, taskId, error });
   }

@@ -36,11 +36,13 @@ function setUp(conversation?: object) {
     isFormerTitle: (_id: string, title: string) => title === '旧名',
     activeReportConvIds: (): string[] => [],
     listWaitingTurns: () => [{ convId: 'c', syncInteractionId: 'turn' }],
+    reportAgain: vi.fn(),
     queryAllTopics: vi.fn(),
     queryAllConversations: vi.fn(async (): Promise<object> => ({ items: [] })),
   };
   const tombstones = { deletionsOf: () => undefined, record: vi.fn((_convId: string, _new: LocalTurnDeletions) => {}) };
   const emit = vi.fn();
+  const allowsMobileConnect = vi.fn(() => true);
   const updates = new TopicUpdates({
     emit,
     uid: 'u1',
@@ -53,10 +55,20 @@ function setUp(conversation?: object) {
     tombstones,
     isBinding: () => false,
     deviceId: async () => 'pc',
-    allowsMobileConnect: () => true,
+    allowsMobileConnect,
     permissionOf: () => 'full_access',
+    cancelFirstTitle() {},
   } as unknown as TopicUpdatesDeps);
-  return { emit, topics, agent, reports, tombstones, updates, apply: updates.onSyncTopicUpdate.bind(updates) };
+  return {
+    emit,
+    topics,
+    agent,
+    reports,
+    tombstones,
+    allowsMobileConnect,
+    updates,
+    apply: updates.onSyncTopicUpdate.bind(updates),
+  };
 }
 
 const answer = (device: string, id: string) => ({
@@ -83,6 +95,25 @@ test('an answer given while this computer was offline is applied once the connec
   await updates.applyMissedAnswers();
   await updates.onSyncTopicUpdate({ conv_id: 'c', topic_summary: { title: '' }, interaction });
   expect(agent.applyRemoteInvokeRsp.mock.calls).toMatchObject([['c', { answers: [{ question_id: 'first' }] }, 'pc']]);
+});
+
+test('an answer that is given while phone access is off is refused once, and counts when it is given again', async () => {
+  vi.useFakeTimers();
+  onTestFinished(() => void vi.useRealTimers());
+  const { agent, reports, allowsMobileConnect, apply } = setUp({ id: 'c', title: '周报' });
+  const directives = [answer('pc', 'own'), answer('phone', 'first')];
+  const update = {
+    conv_id: 'c',
+    topic_summary: { title: '' },
+    interaction: { sync_interaction_id: 'turn', response: { directives } },
+  };
+  allowsMobileConnect.mockReturnValue(false);
+  for (let repeated = 0; repeated < 3; repeated += 1) await apply(update);
+  expect([reports.reportAgain.mock.calls, agent.applyRemoteInvokeRsp.mock.calls]).toEqual([[['turn']], []]);
+  allowsMobileConnect.mockReturnValue(true);
+  vi.advanceTimersByTime(5000);
+  await apply(update);
+  expect(agent.applyRemoteInvokeRsp.mock.lastCall).toMatchObject(['c', { answers: [{ question_id: 'first' }] }, 'pc']);
 });
 
 test("a turn's update with an old title doesn't undo a rename, but the phone can", async () => {

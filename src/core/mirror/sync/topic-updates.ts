@@ -18,6 +18,7 @@ import { KeyedQueue } from '#shared/lib/async';
 import { BoundedMap } from '#shared/lib/bounded-map';
 import {
   isCloudMainTopicConvId,
+  isLikelyPhoneNativeConvId,
   isPhoneTopicTitlePlaceholder,
   isSoftDeletedStatus,
   isTopicPermissionMode,
@@ -33,6 +34,8 @@ import { type MissedChange, MissedChanges } from './missed-changes.ts';
 const FIRST_REFRESH_PAUSE_MS = 2000;
 const MAX_REFRESH_PAUSE_MS = 5 * 60_000;
 const MAX_REMEMBERED = 1000;
+/** The cloud may repeat a refused answer until it has the report with the open card. */
+const REFUSED_ANSWER_MS = 5000;
 
 export interface TopicUpdatesDeps extends MirrorContext {
   uid: string;
@@ -42,13 +45,17 @@ export interface TopicUpdatesDeps extends MirrorContext {
   agent: ReturnType<FrameworkService['getDovrinFramework']>;
   reports: Pick<ConversationReportSink, 'latestInteractionId' | 'runIdOf' | 'isFormerTitle' | 'activeReportConvIds'> &
     Pick<TopicQueries, 'queryAllConversations' | 'queryAllTopics'> &
-    Pick<ReportCatchUp, 'listWaitingTurns'>;
+    Pick<ReportCatchUp, 'listWaitingTurns' | 'reportAgain'>;
   cards: Pick<OpenCards, 'applyMobileHitlRemoteRsp'>;
   /** Whether the mirror is still looking for the topic's session. */
   isBinding(convId: string): boolean;
   deviceId(): Promise<string>;
   allowsMobileConnect(): boolean;
   permissionOf(conversationId: string): PermissionProfile;
+  /** Stops the turns that the phone has started in a topic. */
+  stopTurns(convId: string): void;
+  /** Gives up the title that the phone's first message has, which the agent may not have taken yet. */
+  cancelFirstTitle(conversationId: string): void;
   push(update: TopicSyncPush): void;
 }
 
@@ -73,8 +80,11 @@ export class TopicUpdates {
   readonly #queue = new KeyedQueue();
   /** By the ids of topics that no refresh has found. */
   readonly #refreshes = new BoundedMap<{ pauseMs: number; nextAt: number }>(MAX_REMEMBERED);
-  /** An answer stays in its turn, so every later update of that turn repeats it. */
-  readonly #seenAnswers = new BoundedMap<true>(MAX_REMEMBERED);
+  /** Until when each answer is ignored. It stays in its turn, so every later update of that turn repeats it. */
+  readonly #seenAnswers = new BoundedMap<number>(MAX_REMEMBERED);
+
+  /** What was changed in the phone's topics before their sessions were known. */
+  readonly #early = new BoundedMap<SyncTopicUpdate[]>(MAX_REMEMBERED);
 
   readonly #missed: MissedChanges;
   #openedId = '';
@@ -88,6 +98,13 @@ export class TopicUpdates {
   async onSyncTopicUpdate(update: SyncTopicUpdate): Promise<void> {
     if (update.uid?.trim() && update.uid.trim() !== this.#deps.uid) return;
     await this.#queue.run(update.conv_id, () => this.#attempt(update.conv_id, () => this.#apply(update)));
+  }
+
+  /** Call it when the session of a phone's topic is known. */
+  noteFound(convId: string): void {
+    const updates = this.#early.get(convId) ?? [];
+    this.#early.delete(convId);
+    for (const update of updates) void this.onSyncTopicUpdate(update);
   }
 
   /** Call when the connection is back: cards may have been answered on another device meanwhile. Never rejects. */
@@ -143,7 +160,7 @@ export class TopicUpdates {
     const isDeletion = isSoftDeletedStatus(update.status);
     const match =
       known ?? (await topics.findConversationByRemoteConvId(convId)) ?? (!isDeletion && (await this.#fetch(convId)));
-    if (!match) return;
+    if (!match) return this.#keepEarly(update);
 
     const steps: (() => Promise<Changes>)[] = isDeletion
       ? [() => this.#delete(match, convId)]
@@ -161,6 +178,13 @@ export class TopicUpdates {
       if (change) changes = { ...changes, ...change };
     }
     if (changes && !signal.aborted) push({ convId, conversationId: match.conversation.id, ...changes });
+  }
+
+  #keepEarly(update: SyncTopicUpdate): void {
+    const { conv_id: convId, interaction, status } = update;
+    if (!isLikelyPhoneNativeConvId(convId) || interaction) return;
+    this.#early.set(convId, [...(this.#early.get(convId) ?? []), update]);
+    if (isSoftDeletedStatus(status)) this.#deps.stopTurns(convId);
   }
 
   /** An unknown topic may be a new one of the cloud agent. */
@@ -203,6 +227,7 @@ export class TopicUpdates {
     if (title === conversation.title || isPhoneTopicTitlePlaceholder(title, conversation.id, update.conv_id))
       return undefined;
     if (!isRename(update) && reports.isFormerTitle(conversation.id, title)) return undefined;
+    this.#deps.cancelFirstTitle(conversation.id);
     await topics.renameConversationFromRemoteSync(mode, conversation, title);
     return {};
   }
@@ -230,17 +255,21 @@ export class TopicUpdates {
   }
 
   async #applyAnswers(conversationId: string, interaction: SyncInteractionRow): Promise<void> {
+    const { reports, deviceId, allowsMobileConnect } = this.#deps;
     for (const answer of extractSyncTopicInvokeRsp(interaction)) {
       const key = JSON.stringify([interaction.sync_interaction_id, answer]);
-      const isSeen = this.#seenAnswers.has(key);
-      this.#seenAnswers.set(key, true);
-      if (!isSeen) await this.#applyAnswer(conversationId, answer);
+      if (Date.now() < (this.#seenAnswers.get(key) ?? 0)) continue;
+      const isAllowed = allowsMobileConnect();
+      this.#seenAnswers.set(key, isAllowed ? Infinity : Date.now() + REFUSED_ANSWER_MS);
+      if (isAllowed) await this.#applyAnswer(conversationId, answer);
+      // The phone gets its card back, and may answer it again once it has access.
+      else if (answer.responderDeviceId !== (await deviceId()))
+        reports.reportAgain(interaction.sync_interaction_id ?? '');
     }
   }
 
   async #applyAnswer(conversationId: string, answer: RemoteAnswer): Promise<void> {
-    const { agent, cards, deviceId, allowsMobileConnect } = this.#deps;
-    if (!allowsMobileConnect()) return;
+    const { agent, cards, deviceId } = this.#deps;
     const localDeviceId = await deviceId();
     if (await agent.applyRemoteInvokeRsp(conversationId, answer, localDeviceId)) return;
     cards.applyMobileHitlRemoteRsp(conversationId, answer, localDeviceId);

@@ -93,6 +93,8 @@ export interface ReportCatchUp {
   reportMissedEnds(): void;
   /** Returns the running turns with an open card, which may have been answered on another device. */
   listWaitingTurns(): { convId: string; syncInteractionId: string }[];
+  /** Reports a running turn as it is, because another device's answer to its card wasn't accepted. */
+  reportAgain(syncInteractionId: string): void;
 }
 
 /**
