@@ -111,7 +111,6 @@ test('an answer that is given while phone access is off is refused once, and cou
   for (let repeated = 0; repeated < 3; repeated += 1) await apply(update);
   expect([reports.reportAgain.mock.calls, agent.applyRemoteInvokeRsp.mock.calls]).toEqual([[['turn']], []]);
   allowsMobileConnect.mockReturnValue(true);
-  vi.advanceTimersByTime(5000);
   await apply(update);
   expect(agent.applyRemoteInvokeRsp.mock.lastCall).toMatchObject(['c', { answers: [{ question_id: 'first' }] }, 'pc']);
 });

@@ -258,8 +258,10 @@ export class TopicUpdates {
     const { reports, deviceId, allowsMobileConnect } = this.#deps;
     for (const answer of extractSyncTopicInvokeRsp(interaction)) {
       const key = JSON.stringify([interaction.sync_interaction_id, answer]);
-      if (Date.now() < (this.#seenAnswers.get(key) ?? 0)) continue;
       const isAllowed = allowsMobileConnect();
+      const ignoredUntil = this.#seenAnswers.get(key) ?? 0;
+      // One that was refused may be given again.
+      if (isAllowed ? ignoredUntil === Infinity : Date.now() < ignoredUntil) continue;
       this.#seenAnswers.set(key, isAllowed ? Infinity : Date.now() + REFUSED_ANSWER_MS);
       if (isAllowed) await this.#applyAnswer(conversationId, answer);
       // The phone gets its card back, and may answer it again once it has access.
