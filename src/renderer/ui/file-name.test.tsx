@@ -4,7 +4,7 @@ import { FileName } from './file-name.tsx';
 
 test.each([
   ['华东地区季度销售总结报告（领导审阅版）.docx', '（领导审阅版）.docx'],
-  ['短.md', ''],
+  ['工作总结.md', ''],
   // The second half of a text from right to left would stand on the wrong side.
   ['يىللىق خىزمەت خۇلاسىسى.docx', ''],
 ])('"%s" always shows the end "%s"', (name, end) => {

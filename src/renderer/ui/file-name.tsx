@@ -30,6 +30,8 @@ export function createFileName(name: string): HTMLElement {
 
 function halvesOf(text: string) {
   const letters = [...text];
-  const middle = RIGHT_TO_LEFT.test(text) ? letters.length : Math.max(START_LENGTH, letters.length - END_LENGTH);
+  // The end of a short name is only a part of its extension.
+  const isWhole = letters.length <= END_LENGTH || RIGHT_TO_LEFT.test(text);
+  const middle = isWhole ? letters.length : Math.max(START_LENGTH, letters.length - END_LENGTH);
   return { 'data-start': letters.slice(0, middle).join(''), 'data-end': letters.slice(middle).join('') };
 }
