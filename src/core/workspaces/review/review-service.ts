@@ -126,7 +126,7 @@ export class ReviewGitService {
   async fingerprint(root: string): Promise<string> {
     const [status, head, top] = await Promise.all([
       this.#inspect(root, ['status', '--porcelain=v1', '-z', '--untracked-files=all']).then(String, () => undefined),
-      this.#gitText(root, ['rev-parse', 'HEAD']).catch(() => ''),
+      this.#gitText(root, ['rev-parse', 'HEAD', '--abbrev-ref', 'HEAD']).catch(() => ''),
       this.#gitText(root, ['rev-parse', '--show-toplevel']).catch(() => root),
     ]);
     if (status === undefined) return `${head}\nERR`;

@@ -286,7 +286,7 @@ test('a switch succeeds although a hook fails after it, and a task works elsewhe
   expect(await service.currentBranch(top)).toBe('next');
 });
 
-test('notifies about file changes and commits', async () => {
+test('notifies about file changes, commits and other branches', async () => {
   await put('a', 'x');
   commit();
   const changes: string[] = [];
@@ -296,6 +296,9 @@ test('notifies about file changes and commits', async () => {
   await expect.poll(() => changes).toEqual([watchId]);
   commit();
   await expect.poll(() => changes.length).toBeGreaterThan(1);
+  const before = await service.fingerprint(top);
+  git('switch', '--quiet', '--create', 'feature');
+  expect(await service.fingerprint(top)).not.toBe(before);
   service.unwatch(watchId);
 });
 
