@@ -107,6 +107,12 @@ test('neither does scrolling a PDF', async () => {
   expect(await run('scroll', '', '--deltaY', '500')).toMatch(/"state":"unknown"(?!.*scrolled)/);
 });
 
+test('a field is read by its selector, and a selector that is none is named', async () => {
+  const run = await agent.open(agent.page('<input value="3-201">'));
+  expect(await run('text', '', '--selector', 'input')).toContain('"text":"3-201"');
+  expect(await run('text', '', '--selector', 'h2:contains(一)')).toContain('不是有效的 CSS 选择器：h2:contains(一)');
+});
+
 test('a new tab says if its page could not be loaded', async () => {
   expect(await agent.run('open', '--url', 'http://127.0.0.1:9/')).toMatch(/页面加载失败 ERR_\w+/);
 });
