@@ -25,7 +25,7 @@ export async function measurePhoneTurn(computer: TestComputer): Promise<Row[]> {
   }
   await writePhoneFiles(computer, 0);
   const what = 'Written for a turn of the phone after a year of them';
-  return [{ what, unit: 'MB', figures, floor: 'for the first turn', floors, aim: { timesFloor: 2 } }];
+  return [{ what, unit: 'MB', figures, floor: 'for the first turn', floors, aim: { figure: 2 } }];
 }
 
 /** Writes what the application knows of the phone's topics, with the texts that earlier versions kept there. */

@@ -1,4 +1,5 @@
 import { afterEach, beforeEach, expect, it, onTestFinished, vi } from 'vitest';
+import { IPC } from '#shared/bridge/contract';
 import { CONNECTOR_CATALOG } from '#shared/connectors/catalog';
 import type { ConnectorDefinition } from '#shared/connectors/connectors';
 import type { ComposerEntry } from '../chat-model/composer-entry.ts';
@@ -183,6 +184,23 @@ it('keeps a paused queue on hold while turns of the phone or a schedule end', as
   submit('三');
   await end();
   expect([sent(), waiting()]).toEqual([['一', '三'], []]);
+});
+
+it('sends a question that was refused because the phone asked at the same moment, after its turn', async () => {
+  const { core, id, submit, waiting, sent } = await openQueue();
+  const phone = { conversationId: id, runId: 'phone' };
+  core.onSend = async () => {
+    core.onSend = () => {};
+    await new Promise((resolve) => setTimeout(resolve, 5));
+    core.push(IPC.chat.stream, { ...phone, type: 'lifecycle', phase: 'started', startedAt: Date.now() });
+    throw new Error('忙');
+  };
+  submit('一');
+  await vi.advanceTimersByTimeAsync(100);
+  expect(waiting()).toEqual(['一']);
+  core.push(IPC.chat.stream, { ...phone, type: 'done' });
+  await vi.advanceTimersByTimeAsync(100);
+  expect([sent(), waiting()]).toEqual([['一', '一'], []]);
 });
 
 it('goes on when the window opens again, if the turn has succeeded meanwhile', async () => {

@@ -292,8 +292,11 @@ export function createQueueSlice(context: StoreContext): QueueSlice {
       if (sending) setSending(conversationId, { ...sending, hold: 'stopped' });
     },
     returnSendingEntry(conversationId, position = 0) {
-      const entry = get().sendingEntries[conversationId];
-      if (!entry) return;
+      const sending = get().sendingEntries[conversationId];
+      if (!sending) return;
+      // The phone has asked at the same moment. This question follows that turn.
+      const isBehind = isRunActive(get().runs[conversationId]);
+      const entry = isBehind ? { ...sending, createdAt: Date.now() } : sending;
       setSending(conversationId, undefined);
       if (entry.hold) insert(entry);
       else setQueue(conversationId, queueOf(conversationId).toSpliced(position, 0, entry));
