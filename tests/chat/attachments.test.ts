@@ -425,7 +425,7 @@ test('an oversized file says why it failed and keeps the draft; removing it leav
   await access(pathOf('太大.zip'));
 });
 
-test('an upload that the cloud fails says why and keeps the draft, and the file can be added again', async () => {
+test('an upload that the cloud fails says why and keeps the draft, and sending it again uploads the file', async () => {
   control.isUploadBroken = true;
   await page.keyboard.type('汇总');
   await drop('拖入.txt');
@@ -436,9 +436,9 @@ test('an upload that the cloud fails says why and keeps the draft, and the file 
   expect(await input().textContent()).toContain('汇总');
 
   control.isUploadBroken = false;
-  await page.getByRole('button', { name: '移除 拖入.txt' }).click();
-  await drop('拖入.txt');
-  await uploaded('拖入.txt');
+  await input().focus();
+  await press('Enter');
+  await page.getByTestId('chat-user').filter({ hasText: '汇总' }).getByText('拖入.txt').waitFor();
 });
 
 test('the search field of the file menu rewrites the token, and a name without a match is sent as text', async () => {
@@ -532,7 +532,13 @@ test('a file that moderation rejects in the cloud says why and keeps the draft',
 test("a file of a cloud task stays the user's own: a click opens it, and its changes go along", async () => {
   const name = '预算.md';
   await writeFile(pathOf(name), '200');
+  await page.keyboard.type('/会议');
+  await page.getByRole('option', { name: '会议纪要' }).waitFor();
+  await press('Tab');
+  await chip('会议纪要').waitFor();
   await chooseEnvironment(page, '云端');
+  await page.getByText('云端不能使用这台电脑上的技能').waitFor();
+  await chip('会议纪要').waitFor({ state: 'detached' });
   await input().focus();
   await page.keyboard.type('算一算');
   await drop(name);

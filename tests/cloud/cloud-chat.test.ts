@@ -1,5 +1,5 @@
 import { rename, writeFile } from 'node:fs/promises';
-import { join } from 'node:path';
+import { basename, join } from 'node:path';
 import { describe, expect, test } from 'vitest';
 import type { ZarnApi } from '#shared/bridge/contract';
 import { ACCOUNTS } from '../../dev/cloud/accounts.ts';
@@ -98,6 +98,8 @@ describe.each(DIALECTS.slice(0, 2))('$dialect dialect', ({ env }) => {
     await ask(page, '云端文件');
     const card = page.getByTestId('file-card').filter({ hasText: '已下载' });
     const path = (await card.getAttribute('title'))!;
+    // An earlier task has a file of this name too.
+    expect(basename(path)).toBe('调研报告.md');
     await writeFile(path, '# 改过的报告');
     const [sent, answers] = ['chat-user', 'chat-answer'].map((id) => page.getByTestId(id));
     await ask(page, '再加一页');

@@ -254,6 +254,10 @@ test('a file is added to a draft and sent once its local copy is there; a folder
   await chooseForRow('乙', '添加到任务');
   await shown('无法将文件夹「乙」添加到任务中');
   await button('知道了').click();
+  Object.assign(storedDrive().addFile('影片.mp4', ''), { size: 501 * 1024 * 1024 });
+  await button('刷新').click();
+  await chooseForRow('影片.mp4', '添加到任务');
+  await shown('「影片.mp4」超过 500MB 上限，无法添加到任务');
   control.drive.bytesPerSecond = 50_000;
   await chooseForRow('季度汇总.csv', '添加到任务');
   await input.getByLabel(/正在下载 [1-9]\d*%/).waitFor();

@@ -112,6 +112,20 @@ test('what was saved here is shown again, and replaces nothing that was saved el
   await saveElsewhere('方案 (1).pptx', deck('最终版本'));
   await button('刷新').click();
   await button('放弃修改并重新加载').click();
+  await button('放弃修改').click();
+  await editor.element('最终版本').waitFor();
+  await page.getByText('云空间里还没有').waitFor({ state: 'detached' });
+
+  // Also if nobody else has changed the file.
+  await editor.append(editor.element('最终版本'), '手误');
+  await editor.save();
+  await button('放弃修改并重新加载').click();
+  await page.getByRole('dialog', { name: '放弃修改？' }).getByRole('button', { name: '取消' }).click();
+  await editor.element('最终版本手误').waitFor();
+  await button('放弃修改并重新加载').click();
+  await audit('giving up changes');
+  await button('放弃修改').click();
+  await editor.element('最终版本手误').waitFor({ state: 'detached' });
   await editor.element('最终版本').waitFor();
   await page.getByText('云空间里还没有').waitFor({ state: 'detached' });
 });

@@ -160,5 +160,5 @@ test('an upload outlasts the return of the network, and otherwise returns a read
   const huge = join(dir, 'huge.bin');
   await writeFile(huge, '');
   await truncate(huge, 2 ** 40);
-  expect(await uploadFileToQuarn(huge, deps)).toEqual({ ok: false, error: '文件超过 500MB 上限' });
+  expect(await uploadFileToQuarn(huge, deps)).toEqual({ ok: false, error: '文件超过 500MB 上限', isFinal: true });
 });

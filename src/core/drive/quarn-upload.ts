@@ -5,9 +5,9 @@ import { basename } from 'node:path';
 import { type MarketAccount, buildMarketHeaders, resolveMarketAuth } from '#core/account';
 import { type Log, type NetworkRoutes, formatError, isConnectError, requireDrive } from '#core/base';
 import { ACCOUNT_UNAVAILABLE, ACCOUNT_UNAVAILABLE_TEXT } from '#shared/account/unavailable';
-import type { CloudUploadResult } from '#shared/files/files';
+import { type CloudUploadResult, MAX_ATTACHMENT_BYTES } from '#shared/files/files';
 import { delay } from '#shared/lib/async';
-import { errorCode, errorMessage } from '#shared/lib/errors';
+import { ZarnError, errorCode, errorMessage } from '#shared/lib/errors';
 import { fieldsOf } from '#shared/lib/fields';
 import { retryPause } from './retry-pause.ts';
 import { type AgentOptions, type UploadResponse, jsonRequest, streamPut } from './upload-requests.ts';
@@ -27,7 +27,6 @@ export interface UrlExpireOptions {
   expireTimeSeconds?: number;
 }
 
-const MAX_UPLOAD_BYTES = 500 * 1024 * 1024;
 /** Total time for hashing and all requests. */
 const UPLOAD_BUDGET_MS = 10 * 60_000;
 const QUARN_URL_EXPIRE_SECONDS_DEFAULT = 7 * 24 * 3600;
@@ -45,7 +44,8 @@ export async function uploadFileToQuarn(
     const code = errorCode(error) ?? '';
     if (code === ACCOUNT_UNAVAILABLE) return { ok: false, error: ACCOUNT_UNAVAILABLE_TEXT };
     const isNetworkError = /^E[A-Z_]+$/.test(code);
-    return { ok: false, error: isNetworkError ? '网络连接失败，请检查网络后重试' : errorMessage(error) };
+    const text = isNetworkError ? '网络连接失败，请检查网络后重试' : errorMessage(error);
+    return { ok: false, error: text, ...(code === OVER_LIMIT && { isFinal: true }) };
   }
 }
 
@@ -56,9 +56,9 @@ async function upload(localPath: string, deps: QuarnUploadDeps, options: UrlExpi
   const found = await stat(localPath).catch(() => undefined);
   // Reading a pipe or a device could block forever.
   if (!found?.isFile()) throw new Error('文件不存在或无法读取');
-  if (found.size > MAX_UPLOAD_BYTES) throw overLimitError(MAX_UPLOAD_BYTES);
-  const { sha256Hex, size } = await hashFile(localPath, MAX_UPLOAD_BYTES).catch((error: NodeJS.ErrnoException) => {
-    throw error.code ? new Error('无法读取该文件', { cause: error }) : error;
+  if (found.size > MAX_ATTACHMENT_BYTES) throw overLimitError(MAX_ATTACHMENT_BYTES);
+  const { sha256Hex, size } = await hashFile(localPath, MAX_ATTACHMENT_BYTES).catch((error: NodeJS.ErrnoException) => {
+    throw error.code === OVER_LIMIT ? error : new Error('无法读取该文件', { cause: error });
   });
   const base = deps.uploadBase().replace(/\/+$/, '');
   const authorize = () => resolveMarketAuth(deps.account, base).then(buildMarketHeaders);
@@ -107,7 +107,9 @@ export function resolveQuarnUrlExpireOptions(
   };
 }
 
-const overLimitError = (maxBytes: number) => new Error(`文件超过 ${Math.floor(maxBytes / 1_048_576)}MB 上限`);
+const OVER_LIMIT = 'OVER_LIMIT';
+const overLimitError = (maxBytes: number) =>
+  new ZarnError(`文件超过 ${Math.floor(maxBytes / 1_048_576)}MB 上限`, OVER_LIMIT);
 
 /** Throws as soon as more than `maxBytes` have been read, since the file may be growing. */
 export async function hashFile(path: string, maxBytes: number): Promise<{ sha256Hex: string; size: number }> {

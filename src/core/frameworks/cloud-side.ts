@@ -11,7 +11,6 @@ import {
 import type { FrameworkEvent } from '#shared/chat/events';
 import type { Platform } from '#shell';
 import { checkedDownload, cloudFileFault } from './cloud-files/checked-download.ts';
-import { cloudFileDestDir } from './cloud-files/local-copies.ts';
 import type { CloudChatClient } from './cloud/client/client.ts';
 import { createCloudCron } from './cloud/cron/cloud-cron.ts';
 import { CloudCronQuery } from './cloud/cron/cron-query.ts';
@@ -75,7 +74,6 @@ export function cloudSideOpener({
       onRecovered: () => onEvent({ type: 'conversation-changed', markUnread: false }),
     });
     await store.setBaseDir(root);
-    const destDir = () => cloudFileDestDir(root);
     const copies = new LocalCopies(root, 'cloud-copies.json');
     async function download(request: CloudDownloadRequest): Promise<CloudDownloadResult> {
       const result = await downloadChecked(request);
@@ -86,7 +84,7 @@ export function cloudSideOpener({
     const backfill = new CloudFileBackfillService({
       store,
       downloader: download,
-      destDir,
+      destDir: (id) => store.filesDir(id),
       fileModerator,
       onConversationsChanged(ids) {
         for (const conversationId of ids) onEvent({ type: 'conversation-changed', conversationId, markUnread: false });
@@ -96,7 +94,13 @@ export function cloudSideOpener({
 
     function forward(event: FrameworkEvent): void {
       onEvent(event);
-      if (event.type !== 'file' || signal.aborted) return;
+      if (signal.aborted) return;
+      if (event.type === 'done') {
+        // Failed downloads are retried after a pause.
+        const late = event.message?.blocks.filter((block) => !('fileError' in block));
+        backfill.enqueueBlocks(event.conversationId, late ?? []);
+      }
+      if (event.type !== 'file') return;
       const { fileError, url, name = '' } = event.block;
       if (fileError === 'download-failed' && url) backfill.scheduleRetry(event.conversationId, url, name);
     }
@@ -111,14 +115,13 @@ export function cloudSideOpener({
         modelProvider: () => accountModels()?.defaultModel,
         modelInputProvider: (name) => accountModels()?.models.find(({ value, gray }) => value === name && !gray)?.input,
         downloadCloudFile: download,
-        fileDestDir: destDir,
         fileModerator,
       },
     );
 
     async function close(): Promise<void> {
-      backfill.reset();
       await framework.disconnect();
+      backfill.reset();
       client.stop();
       await Promise.all([store.setBaseDir(undefined), copies.close()]);
     }

@@ -14,7 +14,7 @@ export const MAX_CHAT_ATTACHMENT_FILES = 50;
 export type ComposerUploadState =
   | { status: 'uploading' }
   | { status: 'done'; fileUrl: string; fileId: string; mimeType?: string; modifiedAt?: number }
-  | { status: 'failed'; error: string };
+  | { status: 'failed'; error: string; isFinal?: boolean };
 
 /** Keyed by `fileKey`. */
 export type UploadStates = Record<string, ComposerUploadState>;

@@ -1,10 +1,27 @@
 import { useEffect } from 'react';
 import type { Environment } from '#shared/chat/chat';
+import type { PlacedChip } from '../chat-model/composer-draft.ts';
+import { skillDisplayOf } from '../market/market-snapshot.ts';
+import { composerDraftKey } from '../store/composer-drafts.ts';
 import { newTaskEnvironment } from '../store/environment.ts';
-import { useAppStore } from '../store/index.ts';
+import { showToast, useAppStore } from '../store/index.ts';
 
 /** A little longer than the local controls take to fold away. */
 const CLOUD_SWITCH_DELAY_MS = 240;
+
+/** The cloud agent doesn't have the skills of this computer. */
+function dropSkills(): void {
+  const { composerDrafts, updateComposerDraft } = useAppStore.getState();
+  const key = composerDraftKey(undefined);
+  const isSkill = ({ kind }: PlacedChip) => kind === 'skill';
+  const skills = composerDrafts[key]?.chips.filter(isSkill) ?? [];
+  if (skills.length === 0) return;
+  updateComposerDraft(key, (draft) => ({ ...draft, chips: draft.chips.filter((chip) => !isSkill(chip)) }));
+  showToast(
+    `已移除${skills.map(({ name }) => `「${skillDisplayOf(name)}」`).join('')}：云端不能使用这台电脑上的技能`,
+    5000,
+  );
+}
 
 /** The environment that the composer shows, and the user's choice of another. */
 export function useEnvironmentChoice() {
@@ -30,6 +47,7 @@ export function useEnvironmentChoice() {
     if (target === environment || switching) return;
     const { planEnvironment, setEnvironment, setModel } = useAppStore.getState();
     setModel('auto');
+    if (target === '云端') dropSkills();
     planEnvironment(target === '云端' ? target : undefined);
     if (target === '本地') void setEnvironment(target);
   }

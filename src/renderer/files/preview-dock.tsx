@@ -7,6 +7,7 @@ import { UnsavedDialog } from '../dock/view/unsaved-dialog.tsx';
 import { showToast } from '../store/index.ts';
 import { useUnsavedTabs } from '../store/unsaved-tabs.ts';
 import { Button } from '../ui/button.tsx';
+import { ConfirmModal } from '../ui/confirm-modal.tsx';
 import { FileName } from '../ui/file-name.tsx';
 import { IconButton } from '../ui/icon-button.tsx';
 import { CloudChanges } from './cloud-changes.ts';
@@ -42,6 +43,7 @@ export function FilePreviewDock({ width, onWidthChange }: { width: number; onWid
   const isBehind = useUnsavedTabs(
     (tabs) => !!active && cloudTabId(active.entry.id) in tabs && !(previewTabId(active.entry.id) in tabs),
   );
+  const [givingUp, setGivingUp] = useState<PreviewTarget>();
   const [isResizing, setResizing] = useState(false);
   const drag = useRef({ x: 0, width, scale: 1, limit: 0 });
 
@@ -110,11 +112,9 @@ export function FilePreviewDock({ width, onWidthChange }: { width: number; onWid
             修改已保存在这台电脑上，云空间里还没有。
             {active.changedInDrive && '云空间里的文件也在别处修改过，这里看不到。'}
           </span>
-          {active.changedInDrive && (
-            <Button small onClick={() => void renewPreview(active.entry, 'restore')}>
-              放弃修改并重新加载
-            </Button>
-          )}
+          <Button small onClick={() => setGivingUp(active)}>
+            放弃修改并重新加载
+          </Button>
           <Button small onClick={() => void uploadPreviewed(active)}>
             保存回云空间
           </Button>
@@ -129,6 +129,19 @@ export function FilePreviewDock({ width, onWidthChange }: { width: number; onWid
           </Fragment>
         ))}
       </div>
+      {givingUp && (
+        <ConfirmModal
+          danger
+          title="放弃修改？"
+          desc={`「${visibleText(givingUp.entry.name)}」会换成云空间里的版本。只保存在这台电脑上的修改会丢失，无法恢复。`}
+          confirmText="放弃修改"
+          onConfirm={async () => {
+            await renewPreview(givingUp.entry, 'restore');
+            setGivingUp(undefined);
+          }}
+          onClose={() => setGivingUp(undefined)}
+        />
+      )}
       {closing && (
         <UnsavedDialog
           tabIds={closing.tabIds}

@@ -35,12 +35,12 @@ export function createUploadsSlice({ zarn, get, user }: StoreContext): UploadsSl
     await zarn.files.admitPaths([path]).catch(() => undefined);
     const modifiedAt = isInCloud ? await modificationTime(path) : undefined;
     const result = await zarn.files.uploadCloud(path);
-    if (!result.ok) return { status: 'failed', error: result.error };
+    if (!result.ok) return { status: 'failed', error: result.error, isFinal: result.isFinal };
     const { name, fileId, fileUrl, mimeType } = result;
     const check = isInCloud
       ? await zarn.files.riskCheck({ name, mimeType, url: fileUrl, localPath: path }).catch(() => undefined)
       : undefined;
-    if (check?.decision === 'reject') return { status: 'failed', error: FILE_RISK_REJECT_TEXT };
+    if (check?.decision === 'reject') return { status: 'failed', error: FILE_RISK_REJECT_TEXT, isFinal: true };
     return { status: 'done', fileId, fileUrl, mimeType, modifiedAt };
   }
 
@@ -62,8 +62,8 @@ export function createUploadsSlice({ zarn, get, user }: StoreContext): UploadsSl
     async resolveUploads(files, known, conversationId) {
       const outcomes = files.map(async ({ path }) => {
         const state = known[fileKey(path)];
-        const isSettled = state && state.status !== 'uploading' && !(await isOutdated(path, state, conversationId));
-        return [fileKey(path), isSettled ? state : await startUpload(path, conversationId)] as const;
+        const isKept = state && isSettled(state) && !(await isOutdated(path, state, conversationId));
+        return [fileKey(path), isKept ? state : await startUpload(path, conversationId)] as const;
       });
       return Object.fromEntries(await Promise.all(outcomes));
     },
@@ -77,8 +77,21 @@ export function isComposerInCloud(state: AppState, conversationId: string | unde
   return envOfConversation(row ?? { id: conversationId }) === '云端';
 }
 
+/** Sending a message uploads its other files, also those that have failed, since the network may be back. */
+function isSettled(state: ComposerUploadState | undefined): boolean {
+  return state?.status === 'done' || (state?.status === 'failed' && state.isFinal === true);
+}
+
 export function areUploadsSettled(files: NamedPath[], states: UploadStates): boolean {
-  return files.every(({ path }) => (states[fileKey(path)]?.status ?? 'uploading') !== 'uploading');
+  return files.every(({ path }) => isSettled(states[fileKey(path)]));
+}
+
+/** The failed uploads for which another attempt may help. */
+export function uploadsToRepeat(files: NamedPath[], states: UploadStates): NamedPath[] {
+  return files.filter(({ path }) => {
+    const state = states[fileKey(path)];
+    return state?.status === 'failed' && !isSettled(state);
+  });
 }
 
 /** Explains the first failed upload, if there is one. */

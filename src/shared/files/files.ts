@@ -37,7 +37,15 @@ export interface FoundFile {
 
 export type FileSearchResult = Result<{ entries: FoundFile[]; truncated?: true }>;
 
-export type CloudUploadResult = Result<{ fileId: string; fileUrl: string; name: string; mimeType?: string }>;
+/** Of a file that is sent with a message. */
+export const MAX_ATTACHMENT_BYTES = 500 * 1024 * 1024;
+
+export const DOWNLOAD_RUNNING_TEXT = '下载进行中，请稍候';
+
+export type CloudUploadResult =
+  | { ok: true; fileId: string; fileUrl: string; name: string; mimeType?: string }
+  /** `isFinal` means that another attempt would fail too. */
+  | { ok: false; error: string; isFinal?: boolean };
 
 /** The copy on this computer of a file that a cloud task has delivered. */
 export interface CloudTaskFile {

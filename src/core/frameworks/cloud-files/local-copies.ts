@@ -15,6 +15,7 @@ export type CloudFiles = ReturnType<typeof createCloudFiles>;
 
 /** Finds and fetches this computer's copies of the files in one user's cloud conversations. */
 export function createCloudFiles({ store, backfill, download, copies }: CloudSide, userRoot: string) {
+  let noted: Promise<unknown> = Promise.resolve();
   return {
     /** Only what was downloaded for its address. An equal name proves nothing. */
     listCloudLocalArtifacts(): LocalArtifactRow[] {
@@ -22,6 +23,7 @@ export function createCloudFiles({ store, backfill, download, copies }: CloudSid
       return [...new Map(recorded.map((copy) => [copy.path.toLowerCase(), copy])).values()];
     },
     async listTaskFiles(conversationId: string): Promise<CloudTaskFile[]> {
+      await noted;
       const blocks = store.getMessages(conversationId).flatMap((message) => message.blocks);
       const files = new Map<string, CloudTaskFile>();
       for (const block of blocks) {
@@ -33,10 +35,15 @@ export function createCloudFiles({ store, backfill, download, copies }: CloudSid
       return [...files.values()];
     },
     async noteTaskFileSent(path: string, modifiedAt: number): Promise<void> {
-      const file = await stat(path).catch(() => undefined);
-      // A file that the user has saved since then gets a record that doesn't match it, so it counts as changed.
-      if (file)
-        await copies.addDownload({ id: '', path, version: undefined, file: { ...file, mtimeMs: modifiedAt } }, path);
+      async function note(): Promise<void> {
+        const file = await stat(path).catch(() => undefined);
+        // A file that the user has saved since then gets a record that doesn't match it, so it counts as changed.
+        const sent = file && { id: '', path, version: undefined, file: { size: file.size, mtimeMs: modifiedAt } };
+        if (sent) await copies.addDownload(sent, path);
+      }
+      const noting = note();
+      noted = Promise.allSettled([noted, noting]);
+      await noting;
     },
     cloudFileDestDir: () => cloudFileDestDir(userRoot),
     getCloudFileDownloader: () => download,

@@ -185,6 +185,26 @@ test.each<[string, (setup: Setup) => unknown, object]>([
   expect(setup.store.getMessages(setup.id).map(({ role }) => role)).not.toContain('assistant');
 });
 
+test('a complete answer is stored without waiting for a large file, also if the application quits', async () => {
+  const signals: AbortSignal[] = [];
+  const downloadCloudFile: DownloadCloudFile = ({ signal }) =>
+    new Promise((resolve) => {
+      signals.push(signal!);
+      signal!.addEventListener('abort', () => resolve({ ok: false, error: '下载已取消' }));
+    });
+  const { cloud, framework, store, id, ask, ends } = await setUp({ downloadCloudFile });
+  for (const [index, quit] of [() => {}, () => framework.disconnect()].entries()) {
+    await ask(`t${index}`);
+    cloud.send(final(`t${index}`, text('好'), file('large.zip')));
+    await expect.poll(() => signals.length).toBe(index + 1);
+    await quit();
+    await expect.poll(ends).toHaveLength(index + 1);
+    expect(ends()[index]).toMatchObject({ type: 'done' });
+    expect(store.getMessages(id).at(-1)!.blocks.at(-1)).toMatchObject({ url: 'https://files.test/large.zip' });
+    expect(signals[index]!.aborted).toBe(true);
+  }
+});
+
 test('late, repeated and foreign frames do not reach the next turn', async () => {
   const { cloud, store, id, sessionId, ask, ends } = await setUp();
   await ask('keeps-the-socket-open', store.create().id);

@@ -40,7 +40,6 @@ export interface CloudFrameworkOptions {
   /** Returns the model's normalized input modes, unless the catalog lacks the model or has greyed it out. */
   modelInputProvider?(modelName: string): string[] | undefined;
   downloadCloudFile?: DownloadCloudFile;
-  fileDestDir?(conversationId: string): string | undefined;
   fileModerator?: CloudFileModerator;
   reportSink?: ConversationReportSink;
   /** Fetches a conversation's history from the cloud into the store. */
@@ -98,9 +97,9 @@ export class CloudFramework implements AgentFramework {
     ];
   }
 
-  /** Fails every running turn and leaves the client, which may outlive this framework. A send subscribes again. */
+  /** Ends every running turn and leaves the client, which may outlive this framework. A send subscribes again. */
   async disconnect(): Promise<void> {
-    for (const task of this.#turns.all()) this.#turns.fail(task, CUT_OFF_TEXT, { cancel: true });
+    this.#turns.endAll(CUT_OFF_TEXT);
     for (const unsubscribe of this.#subscriptions.splice(0)) unsubscribe();
   }
 

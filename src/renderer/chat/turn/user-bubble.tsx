@@ -2,6 +2,7 @@ import { Sparkles } from 'lucide-react';
 import { memo, type ReactNode, useState, useSyncExternalStore } from 'react';
 import type { ChatBlock, ChatMessage, FileBlock } from '#shared/chat/chat';
 import { stripCronScheduleNameSuffix } from '#shared/cron/job-names';
+import { DOWNLOAD_RUNNING_TEXT } from '#shared/files/files';
 import { isHttpUrl } from '#shared/files/preview-targets';
 import { visibleText } from '#shared/lib/visible-text';
 import { artifactFileName } from '../../artifacts/artifact-paths.ts';
@@ -114,6 +115,7 @@ function FileChip({ file: { name, url = '', sourceUrl } }: { file: FileBlock }) 
     const copy = await zarn.files.redownloadCloudFile(conversationId, address, label).catch(() => undefined);
     setBusy(false);
     if (copy?.ok) onOpenFilePreview(copy.path);
+    else if (copy?.error === DOWNLOAD_RUNNING_TEXT) showToast(copy.error);
     else showToast(isRemote ? '无法下载这个附件，链接可能已过期' : FILE_GONE);
   }
 

@@ -1,5 +1,6 @@
 import { describeCloudEntryError, explainFailure } from '#shared/drive/errors';
 import { COPY_SUBDIR } from '#shared/drive/files';
+import { MAX_ATTACHMENT_BYTES } from '#shared/files/files';
 import { zarn } from '../../bridge/zarn.ts';
 import { cloudAttachmentPath } from '../../chat-model/cloud-attachment-path.ts';
 import { MAX_CHAT_ATTACHMENT_FILES } from '../../chat-model/composer-draft.ts';
@@ -106,11 +107,17 @@ export async function deleteCloudEntries(entries: FilesPageEntry[]): Promise<voi
   browsing.refreshCloud();
 }
 
-/** Adds to what the user has already written for the new task. Returns false if there is a folder among the entries. */
+/** Adds to what the user has already written for the new task. Returns false if one of the entries can't be added. */
 export function addEntriesToTask(entries: FilesPageEntry[]): boolean {
   const folders = entries.filter(({ isFolder }) => isFolder).map(({ name }) => `「${name}」`);
   if (folders.length > 0) {
     showDialog({ kind: 'folder-blocked', ...folderBlockedTexts(folders) });
+    return false;
+  }
+  // Each attempt to send it would download it first.
+  const tooLarge = entries.find(({ size }) => (size ?? 0) > MAX_ATTACHMENT_BYTES);
+  if (tooLarge) {
+    warnToast(`「${tooLarge.name}」超过 ${MAX_ATTACHMENT_BYTES / 1_048_576}MB 上限，无法添加到任务`);
     return false;
   }
   const { startCloudAttachmentDownload, addLocalFiles } = useAppStore.getState();

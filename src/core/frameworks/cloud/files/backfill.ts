@@ -8,6 +8,7 @@ import {
 } from '#core/drive';
 import type { ChatBlock } from '#shared/chat/chat';
 import { REJECTED_FILE_TEXT } from '#shared/chat/risk';
+import { DOWNLOAD_RUNNING_TEXT } from '#shared/files/files';
 import { errorMessage, failureText } from '#shared/lib/errors';
 import { stripUrlSecrets } from '#shared/lib/secret-text';
 import { type CloudFileLocality, isPendingRemoteFileBlock } from '../store/file-locality.ts';
@@ -25,7 +26,7 @@ const RETRY_DELAYS_MS = [5_000, 15_000, 60_000];
 export interface CloudFileBackfillDeps {
   store: CloudFileLocality;
   downloader: DownloadCloudFile;
-  destDir(): string;
+  destDir(conversationId: string): string;
   fileModerator?: CloudFileModerator;
   onConversationsChanged(conversationIds: string[]): void;
   logger?: Pick<Log, 'info' | 'warn'>;
@@ -108,7 +109,7 @@ export class CloudFileBackfillService {
     state.failed.delete(url);
     const path = this.#applyKnownCopy(url);
     if (path) return { ok: true, path };
-    if (state.active.has(url)) return { ok: false, error: '下载进行中，请稍候' };
+    if (state.active.has(url)) return { ok: false, error: DOWNLOAD_RUNNING_TEXT };
     state.active.add(url);
     return this.#process(state, { conversationId, url, fileName: sanitizeFileName(rawName) }, true);
   }
@@ -141,7 +142,7 @@ export class CloudFileBackfillService {
     try {
       const outcome = await downloadModerated({
         file: { name, url, sessionId: conversationId },
-        destDir: this.#deps.destDir(),
+        destDir: this.#deps.destDir(conversationId),
         moderate: (file) => this.#moderate(file),
         download: (request) => {
           this.#info(`${start}${stripUrlSecrets(url)} → ${request.destDir}`);

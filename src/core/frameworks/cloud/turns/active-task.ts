@@ -35,7 +35,10 @@ export class CloudActiveTask {
   readonly timeline: TurnTimelineEntry[] = [];
   /** In the order in which their downloads ended. */
   readonly files: FileBlock[] = [];
-  readonly pendingDownloads: Promise<void>[] = [];
+  /** The files that aren't here yet, as the cloud names them. */
+  readonly pendingFiles = new Map<FileBlock, Promise<void>>();
+  /** Aborted with the turn's end. */
+  readonly downloads = new AbortController();
   readonly seenFileIds = new Set<string>();
   readonly references: ReferenceItem[] = [];
   readonly seenReferences = new Set<string>();

@@ -18,8 +18,6 @@ const SANDBOX_UPGRADE_TEXT = '云测沙箱版本较低，无法完成文件回�
 export interface ReplyFileDeps extends TurnDeps {
   turns: RunningTurns;
   downloadCloudFile?: DownloadCloudFile;
-  /** Without a result, the file goes to the store's folder for the conversation. */
-  fileDestDir?(conversationId: string): string | undefined;
   fileModerator?: CloudFileModerator;
 }
 
@@ -34,9 +32,12 @@ export function handleFilePart(deps: ReplyFileDeps, task: CloudActiveTask, file:
   if (task.seenFileIds.has(key)) return;
   task.seenFileIds.add(key);
 
+  const described: FileBlock = { type: 'file', name, ...(mimeType && { mimeType }), ...(fileId && { fileId }) };
+  const pending = { ...described, url };
   const emit = (state: Partial<FileBlock>) => {
     if (!deps.turns.isRunning(task)) return;
-    const block: FileBlock = { type: 'file', name, ...(mimeType && { mimeType }), ...(fileId && { fileId }), ...state };
+    task.pendingFiles.delete(pending);
+    const block = { ...described, ...state };
     task.files.push(block);
     deps.emit({ type: 'file', conversationId, runId: taskId, ...(fileId && { fileId }), block });
   };
@@ -54,9 +55,11 @@ export function handleFilePart(deps: ReplyFileDeps, task: CloudActiveTask, file:
   const { downloadCloudFile } = deps;
   if (!downloadCloudFile) return emit(failure(url, '下载实现不可用'));
 
-  const described = { name, url, ...(mimeType && { mimeType }), sessionId: conversationId, interactionId: taskId };
+  const { signal } = task.downloads;
+  const download: DownloadCloudFile = (request) => downloadCloudFile({ ...request, signal });
+  const input = { name, url, ...(mimeType && { mimeType }), sessionId: conversationId, interactionId: taskId };
   const crashed = () => failure(url, isVideo(name, mimeType) ? '下载器异常' : undefined);
-  task.pendingDownloads.push(fetchFile(deps, downloadCloudFile, described).catch(crashed).then(emit));
+  task.pendingFiles.set(pending, fetchFile(deps, download, input).catch(crashed).then(emit));
 }
 
 async function fetchFile(
@@ -68,7 +71,7 @@ async function fetchFile(
   const { url, sessionId: conversationId } = file;
   const outcome = await downloadModerated({
     file,
-    destDir: deps.fileDestDir?.(conversationId) || store.filesDir(conversationId),
+    destDir: store.filesDir(conversationId),
     download,
     moderate: (input) => moderateFile(deps, input),
   });

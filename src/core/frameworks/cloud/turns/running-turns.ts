@@ -1,5 +1,6 @@
 import type { ConversationReportSink } from '#core/reports';
 import type { TurnStreamEvent } from '#shared/chat/events';
+import { delay } from '#shared/lib/async';
 import type { CloudChatClient } from '../client/client.ts';
 import type { CloudStore } from '../store/cloud-store.ts';
 import type { CloudActiveTask } from './active-task.ts';
@@ -11,6 +12,8 @@ export const CLOUD_TASK_MAX_DURATION_MS = 2 * 60 * 60_000;
 /** A tick that is later than this means that the computer has slept. */
 const SLEEP_MS = 30_000;
 const DROPPED_TASK_IDS_CAP = 500;
+/** Most files arrive within this time, and their cards then appear with the end of the answer. */
+const FILES_WAIT_MS = 1_000;
 
 export const CLOUD_TASK_TIMEOUT_TEXT = '云端任务长时间没有响应，已停止，请重试';
 export const CLOUD_TASK_GATEWAY_FAILED_TEXT = '云端服务暂时无法处理这个任务，请稍后重试';
@@ -70,6 +73,7 @@ export class RunningTurns {
   forget(task: CloudActiveTask): boolean {
     if (!this.isRunning(task)) return false;
     this.#active.delete(task.conversationId);
+    task.downloads.abort();
     this.#deps.conn.discardInFlight(task.taskId);
     this.#droppedTaskIds.add(task.taskId);
     const [oldest] = this.#droppedTaskIds;
@@ -89,11 +93,11 @@ export class RunningTurns {
     this.#deps.emit({ type: 'aborted', conversationId, runId: taskId });
   }
 
-  /** A turn that only waits for its files is left to finish. */
+  /** Never fails a turn whose answer is complete. */
   fail(task: CloudActiveTask, error: string, options: { cancel?: boolean; errorMessage?: string } = {}): void {
     // The client closes the socket after a final status, which is no failure if the answer is there.
-    if (task.isReportedComplete && task.answerSoFar()) return void this.finalize(task);
-    if (task.finalized || !this.forget(task)) return;
+    if (isAnswered(task)) return void this.finalize(task);
+    if (!this.forget(task)) return;
     const { conversationId, sessionId, taskId } = task;
     const { cancel, errorMessage } = options;
     if (cancel) this.#deps.conn.sendCloudCancel(sessionId, taskId);
@@ -101,16 +105,30 @@ export class RunningTurns {
     this.#deps.emit({ type: 'error', conversationId, runId: taskId, error, ...(errorMessage && { errorMessage }) });
   }
 
-  /** Waits for the turn's files, then stores the answer. */
+  /** Waits for nothing, because the application may be quitting. */
+  endAll(error: string): void {
+    for (const task of this.all()) {
+      if (isAnswered(task)) this.#complete(task);
+      else this.fail(task, error, { cancel: true });
+    }
+  }
+
   async finalize(task: CloudActiveTask): Promise<void> {
     if (task.finalized) return;
     task.finalized = true;
-    await Promise.allSettled(task.pendingDownloads);
+    const files = Promise.allSettled(task.pendingFiles.values());
+    await Promise.race([files, delay(FILES_WAIT_MS)]);
+    this.#complete(task);
+  }
+
+  /** Stores the answer. Files that aren't here yet are left to the backfill, since a large one may take minutes. */
+  #complete(task: CloudActiveTask): void {
+    const late = [...task.pendingFiles.keys()];
     if (!this.forget(task)) return;
     const { store } = this.#deps;
     const { conversationId, taskId, text, references, syncInteractionId } = task;
     // A failed download may have been retried with success while the turn went on.
-    const files = store.localizeFileBlocks(task.files);
+    const files = store.localizeFileBlocks([...task.files, ...late]);
     const message = store.appendAssistantMessage(
       conversationId,
       text,
@@ -150,3 +168,6 @@ export class RunningTurns {
     }
   }
 }
+
+const isAnswered = (task: CloudActiveTask) =>
+  task.finalized || (task.isReportedComplete && task.answerSoFar() !== undefined);
