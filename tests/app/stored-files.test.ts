@@ -116,6 +116,11 @@ async function changeSettings(): Promise<string[]> {
         async () => zarn.cron.runNow((await zarn.cron.create({ name: '日报', prompt: '写日报', schedule })).id),
         () => zarn.experts.list(),
         () => zarn.rezuvevoviz.setModelConfig({ apiBase: 'http://127.0.0.1:9', modelName: 'm', customHeaders: '' }),
+        // What is asked after the next start would go there even without its file.
+        async () => {
+          const { accountApiBase: apiBase } = await zarn.rezuvevoviz.getModelConfig();
+          return zarn.rezuvevoviz.setModelConfig({ apiBase, modelName: 'm', customHeaders: '', apiKey: '' });
+        },
         () => zarn.network.setAppProxyConfig({ mode: 'auto' }),
         () => zarn.app.setAccessZone('green'),
       ];
