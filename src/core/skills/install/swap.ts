@@ -74,9 +74,11 @@ export async function installSkillFromDir(
     await assertNoNamesake(skillsDir, slug);
     let isReused = false;
     if (mode === 'copy') {
+      await removePath(join(skillRoot, SKILL_ORIGIN_FILE));
+      // Before the old version goes, because the new one may take over some of its files. These are known by their dates.
+      await complete?.(skillRoot);
       await removePath(target);
-      await copySkill(skillRoot, target);
-      await complete?.(target);
+      await cp(skillRoot, target, { recursive: true, verbatimSymlinks: true, preserveTimestamps: true });
     } else {
       isReused = await swap({ skillsDir, slug, skillRoot, log, move, complete });
     }

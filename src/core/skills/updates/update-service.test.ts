@@ -103,6 +103,19 @@ test.each([
   expect([read('a/SKILL.md'), read('a/data/seen.json')]).toEqual(['three', '[1]']);
 });
 
+test('an update that copies the new version also keeps them', async () => {
+  vi.stubEnv('ZARN_SKILL_INSTALL_MODE', ' COPY ');
+  onTestFinished(() => void vi.unstubAllEnvs());
+  const { publish, dir, read } = await setUp();
+  writeFiles(dir, { 'data/seen.json': '[1]' });
+  const later = new Date(Date.now() + 10_000);
+  utimesSync(join(dir, 'data/seen.json'), later, later);
+  for (const text of ['two', 'three']) {
+    await publish(text);
+    expect([read('a/SKILL.md'), read('a/data/seen.json')]).toEqual([text, '[1]']);
+  }
+});
+
 test('a skill that the user has changed is left alone', async () => {
   const { service, publish, dir, read, downloader } = await setUp();
   const installed = await readSkillOrigin(dir);
