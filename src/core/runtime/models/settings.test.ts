@@ -192,3 +192,18 @@ test('defaults to the gateway of the current zone', async () => {
   zone = 'green';
   expect(settings.getModelProxyConfig().apiBase).toBe('https://green.example/v1');
 });
+
+test("a key for the account's service stays with it after a start without the file", async () => {
+  await (await open()).setModelProxyConfig({ ...PUBLIC, apiBase: GATEWAY });
+  await rm(file);
+  await open();
+  await writeFile(file, JSON.stringify({ apiBase: 'https://elsewhere.example/v1', modelName: 'm' }));
+  expect(await (await open()).readForCall()).toMatchObject({ apiKey: '' });
+});
+
+test("the account's service never counts as the user's own one, also under an address that an earlier version stored", async () => {
+  await writeFile(file, JSON.stringify({ apiBase: GATEWAY, modelName: 'm' }));
+  const settings = await open();
+  await settings.setModelProxyConfig({ ...LOCAL, apiBase: GATEWAY });
+  expect(settings.getKeptService()).toBeUndefined();
+});

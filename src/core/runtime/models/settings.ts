@@ -98,7 +98,8 @@ export class ModelProxySettings implements UserArea {
     await file.open();
     const origin = this.#serviceOf(file.state);
     const isOther = this.#secrets.origin && this.#originOf(this.#secrets.origin) !== this.#originOf(origin);
-    if (!file.isRead || isOther) return;
+    // If the file is missing, a key for the account's service still belongs to that.
+    if (!file.isRead || isOther || !origin) return;
     // Earlier versions didn't store the whole address. If it can't be saved, the next start tries again.
     await this.#changes.run(() => this.#saveSecrets({ ...this.#secrets, origin })).catch(() => undefined);
   }
@@ -231,7 +232,8 @@ export class ModelProxySettings implements UserArea {
         await file.change(async (stored) => {
           const next = edit(stored);
           const { apiKey, customHeaders } = next;
-          const kept = next.apiBase ? '' : stored.apiBase ? keptText(stored, former) : previous.kept;
+          const wasOwn = this.#originOf(stored.apiBase) !== GATEWAY;
+          const kept = next.apiBase ? '' : wasOwn ? keptText(stored, former) : previous.kept;
           await this.#saveSecrets({ origin: this.#serviceOf(next), apiKey, customHeaders, kept });
           return next;
         });
