@@ -270,6 +270,15 @@ test('texts are read wherever a file keeps them, without their pronunciation', a
   ]);
 });
 
+test('a raised digit stays an exponent', async () => {
+  const raised = (text: string) => `<r><rPr><vertAlign val="superscript"/></rPr><t>${text}</t></r>`;
+  const cell = (text: string) => `<c t="inlineStr"><is>${text}</is></c>`;
+  const rows = [
+    [cell(`<r><t>10</t></r>${raised('5')}<r><t> 1/mL</t></r>`), cell(`<r><t>10</t></r>${raised('&#45;3a')}`)],
+  ];
+  expect((await parse([{ rows }])).texts).toEqual(['10⁵ 1/mL', '10⁻³a']);
+});
+
 test('a shared formula applies to each of its cells, and rows and cells in disorder are sorted', async () => {
   const sheet = `<worksheet><sheetData>
     <row r="2"><c r="B2"><f t="shared" ref="B1:B2" si="0">A2*2&amp;"A2"</f></c><c r="A2"><v>5</v></c></row>

@@ -1,6 +1,7 @@
 // Finds the cells of a sheet by splitting its text, which is several times as fast as reading each tag.
 import { isXmlFalse, isXmlTrue } from '../../files/xml-stream.ts';
 import { decodeXmlText, escapeText } from '../../files/xml-text.ts';
+import { raisedText } from '../../lib/raised-text.ts';
 import { MAX_COLUMNS, MAX_ROWS, columnLabel, decodeCellAddress } from '../address.ts';
 import { utcToSerial } from '../dates.ts';
 import { shiftFormula } from '../formulas/shift-formula.ts';
@@ -34,6 +35,7 @@ const metadataOf = attributeReader('cm');
 const FORMULA = /<f(\s[^<>]*?)?(?:\/>|>([^<]*))/;
 const VALUE = /<v(?:\s[^<>]*?)?(?:\/>|>([^<]*))/;
 const TEXT = /<t(?:\s[^<>]*?)?(?:\/>|>([^<]*))/g;
+const RAISED = /<vertAlign\s[^<>]*superscript/;
 const PRONUNCIATION = /<rPh[^]*?(?:<\/(?:\w+:)?rPh>|$)/g;
 const COMMENT_OR_CDATA = /<!--[^]*?(?:-->|$)|<!\[CDATA\[([^]*?)(?:\]\]>|$)/g;
 
@@ -151,8 +153,14 @@ function dateToSerial(text: string, date1904: boolean): number {
 /** Joins the differently formatted parts of a text. */
 function readText(xml: string): string | undefined {
   const written = xml.includes('<rPh') ? xml.replace(PRONUNCIATION, '') : xml;
+  const parts = written.includes('superscript') ? written.split(/<r(?=[\s>])/) : [written];
   let text: string | undefined;
-  for (const [, part = ''] of written.matchAll(TEXT)) text = (text ?? '') + decodeText(part);
+  for (const part of parts) {
+    const isRaised = RAISED.test(part);
+    for (const [, letters = ''] of part.matchAll(TEXT)) {
+      text = (text ?? '') + (isRaised ? raisedText(decodeText(letters), 'sup') : decodeText(letters));
+    }
+  }
   return text;
 }
 
