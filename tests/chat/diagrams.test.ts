@@ -121,6 +121,21 @@ test('a formula draws nothing below its answer', async () => {
   expect(isDrawn).toBe(false);
 });
 
+test('a long formula can be scrolled, and the numbers of a list are seen whole', async () => {
+  const sum = Array.from({ length: 40 }, (_, index) => `x_{${index}}`).join('+');
+  await startTask(page, `原样回答：$$\n${sum}\n$$\n\n2019. 年初`);
+  const answered = page.getByTestId('chat-answer');
+  const formula = answered.locator('.katex-display');
+  await formula.waitFor();
+  const scrolled = await formula.evaluate((element) => {
+    element.scrollLeft = 9999;
+    return element.scrollLeft;
+  });
+  expect(scrolled).toBeGreaterThan(100);
+  const list = answered.getByRole('list');
+  expect(await list.evaluate((element) => parseFloat(getComputedStyle(element).paddingLeft))).toBeGreaterThan(40);
+});
+
 test('links open their dialogs, and references resolve once their definition has arrived', async () => {
   await answer('各种链接');
   const link = (name: string) => page.getByRole('link', { name, exact: true });

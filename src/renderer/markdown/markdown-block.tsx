@@ -77,8 +77,9 @@ export function MarkdownSections({ tag, nodes, start }: MarkdownSectionsProps) {
 
 const MarkdownSection = memo(
   function MarkdownSection({ tag, nodes, start, isOneOfMany }: MarkdownSectionsProps & { isOneOfMany: boolean }) {
-    const className = isOneOfMany ? `${styles.section} ${styles.skippable}` : styles.section;
-    return createElement(tag, { className, start }, renderBlocks(nodes));
+    const hasLongNumbers = start !== undefined && start + nodes.length > 1000;
+    const className = [styles.section, isOneOfMany && styles.skippable, hasLongNumbers && styles.longNumbers];
+    return createElement(tag, { className: className.filter(Boolean).join(' '), start }, renderBlocks(nodes));
   },
   (a, b) =>
     a.isOneOfMany === b.isOneOfMany &&
