@@ -117,6 +117,13 @@ test('selected items keep their numbers and a single one is only its text', asyn
   expect(await copied(() => page.keyboard.press('Control+c'))).toBe('元旦前');
 });
 
+test('copied text keeps its exponents', async () => {
+  await startTask(page, '原样回答：共10<sup>-3</sup>，log<sub>2</sub>8');
+  await answer().getByText('共10').waitFor();
+  expect(await copied(() => page.getByTestId('chat-copy').last().click())).toBe('共10⁻³，log₂8');
+  expect(await copied(() => page.getByTestId('chat-copy').last().click(), 'text/html')).toContain('10<sup>-3</sup>');
+});
+
 test('cells that are selected from the middle of a row on keep their columns', async () => {
   await startTask(page, '原样回答：| 客户 | 金额 |\n|---|---:|\n| 华东纺织 | 2,001 |\n| 苏州精工 | 3,031 |\n\n共两家');
   const cell = (text: string) => answer().getByRole('cell', { name: text });

@@ -1,4 +1,5 @@
 import { escapeAttribute, escapeText } from '#shared/files/xml-text';
+import { raisedText } from '#shared/lib/raised-text';
 import { isChangedBySpreadsheets, TEXT_CELL_STYLE } from '../ui/clipboard.ts';
 import { isWebAddress } from './links.ts';
 
@@ -33,6 +34,7 @@ export function copyContent(content: Node, selected?: Range): CopiedContent {
   /** The number or bullet of the list item whose text comes next. */
   let marker: string | undefined;
   let isInCell = false;
+  let position: 'sub' | 'sup' | undefined;
 
   const isSelected = (node: Node) => !selected || selected.intersectsNode(node);
   const readAll = ({ childNodes }: Node): string => Array.from(childNodes, read).join('');
@@ -59,7 +61,8 @@ export function copyContent(content: Node, selected?: Range): CopiedContent {
     // A task's box takes the place of its bullet.
     if (marker) text += '  '.repeat(lists.length - 1) + (/^[☑☐]/.test(added) ? '' : marker);
     marker = undefined;
-    text += isInCell ? added.replaceAll('\n', ' ') : added;
+    const plain = position ? raisedText(added, position) : added;
+    text += isInCell ? plain.replaceAll('\n', ' ') : plain;
     breaks = /\n*$/.exec(added)![0].length;
     return escapeText(added).replaceAll('\n', '<br>');
   }
@@ -78,7 +81,10 @@ export function copyContent(content: Node, selected?: Range): CopiedContent {
 
   function readInline(node: HTMLElement): string {
     const address = node.getAttribute('href') ?? '';
+    const outer = position;
+    if (node.localName === 'sub' || node.localName === 'sup') position = node.localName;
     const html = readAll(node);
+    position = outer;
     if (isWebAddress(address)) return `<a href="${escapeAttribute(address)}">${html}</a>`;
     return html && KEPT.test(node.localName) ? `<${node.localName}>${html}</${node.localName}>` : html;
   }

@@ -1,11 +1,15 @@
 import type { MarkdownIt, StateBlock, StateInline } from 'markdown-it';
 
+type RuleBlock = ReturnType<MarkdownIt['block']['ruler']['getRules']>[number];
+
 /** Parses math as models write it: inline `$a$`, `\(a\)` and `$$a$$`, and blocks in `$$` … `$$` or `\[` … `\]`. */
 export function mathSyntax(markdown: MarkdownIt): void {
   markdown.block.ruler.after('fence', 'math_block', readFormulaBlock, {
     alt: ['paragraph', 'reference', 'blockquote', 'list'],
   });
   markdown.inline.ruler.before('escape', 'math_inline', readFormula);
+  const [readTable] = markdown.block.ruler.getRules('');
+  markdown.block.ruler.at('table', keepCells(readTable!), { alt: ['paragraph', 'reference'] });
 }
 
 /** The `info` of a formula block whose closing delimiter hasn't arrived yet. */
@@ -57,15 +61,50 @@ function readFormulaBlock(state: StateBlock, firstLine: number, endLine: number,
 
 /**
  * To exclude prices, cell references and shell variables: no space inside the two `$`, and no Latin letter or digit
- * outside them.
+ * outside them, unless the formula can't be anything else, as in "CO$_2$", "37$^\circ$C" and "$10^{-3}$mol".
  */
-const FORMULA = /\$\$([^$]+)\$\$|\\\((.+?)\\\)|(?<![a-z\d])\$(?!\s)((?:[^$\\，。；、]|\\.)+)(?<!\s)\$(?![a-z\d])/isy;
+const FORMULA = new RegExp(
+  [
+    /\$\$([^$]+)\$\$/,
+    /\\\((.+?)\\\)/,
+    /(?<![a-z\d])\$(?!\s)((?:[^$\\，。；、]|\\.)+)(?<!\s)\$(?![a-z\d])/,
+    /\$(?=[\d.]*(?:\^|\\[a-z])|_(?:\{|\w\$))((?:[^$\\，。；、\u3400-\u9fff]|\\[^\\])+)(?<!\s)\$/,
+  ]
+    .map(({ source }) => source)
+    .join('|'),
+  'isy',
+);
 
 function readFormula(state: StateInline, silent: boolean): boolean {
   FORMULA.lastIndex = state.pos;
   const match = FORMULA.exec(state.src);
   if (!match || FORMULA.lastIndex > state.posMax) return false;
-  if (!silent) state.push('math_inline', 'math', 0).content = (match[1] ?? match[2] ?? match[3])!.trim();
+  if (!silent) state.push('math_inline', 'math', 0).content = match.slice(1).find(Boolean)!.trim();
   state.pos = FORMULA.lastIndex;
   return true;
+}
+
+const CODE_OR_FORMULA = new RegExp(`(?<!\`)(\`+)(?!\`).+?(?<!\`)\\1(?!\`)|${FORMULA.source}`, 'gi');
+
+/**
+ * The standard ends a table's cell at each "|", also within `$P(A|B)$` and code, and drops the last cells of the row.
+ * So the rule reads the table with another character in their place, which no text contains.
+ */
+function keepCells(readTable: RuleBlock): RuleBlock {
+  return (state, line, endLine, silent) => {
+    const { src, tokens } = state;
+    const start = state.bMarks[line]!;
+    const underHead =
+      line + 1 < endLine && src.slice(state.bMarks[line + 1]! + state.tShift[line + 1]!, state.eMarks[line + 1]);
+    if (!underHead || !/^[|:\s-]+$/.test(underHead)) return false;
+    const end = /\n\s*\n|$/.exec(src.slice(start))!.index + start;
+    const rows = src.slice(start, end).split('\n');
+    const kept = rows.map((row) => row.replace(CODE_OR_FORMULA, (part) => part.replace(/(?<!\\)\|/g, '\0')));
+    state.src = src.slice(0, start) + kept.join('\n') + src.slice(end);
+    const firstToken = tokens.length;
+    const isTable = readTable(state, line, endLine, silent);
+    state.src = src;
+    for (const token of tokens.slice(firstToken)) token.content = token.content.replaceAll('\0', '|');
+    return isTable;
+  };
 }

@@ -14,6 +14,7 @@ test.each([
   ],
   ['2 ** 3 等于 8，snake_case_name，C# 语言', '2 ** 3 等于 8，snake_case_name，C# 语言'],
   ['第一行\n第二行<br>第三行，![图](a.png)', '第一行 第二行 第三行，图'],
+  ['10<sup>-3</sup> mol，log<sub>2</sub>8，增长5[^1]', '10⁻³ mol，log₂8，增长5¹'],
 ])('%j reads as %j', (source, expected) => {
   expect(readableText(source).replace(/\s+/g, ' ').trim()).toBe(expected);
 });

@@ -1,4 +1,5 @@
 import type { Token } from 'markdown-it';
+import { raisedText } from '../lib/raised-text.ts';
 import { parseBlocks, parseInline } from './syntax.ts';
 
 /** Without one of these, inline content is read as it is written. Most is, and parsing it takes most of the time. */
@@ -27,11 +28,15 @@ export function readableText(source: string): string {
 
 /** Returns inline content without its marks. */
 export function plainText(inline: readonly Token[]): string {
+  let position: 'sub' | 'sup' | undefined;
   return inline
-    .map(({ type, content, children }) => {
+    .map(({ type, tag, nesting, content, children }) => {
+      if (tag === 'sub' || tag === 'sup') position = nesting > 0 ? tag : undefined;
+      if (type === 'footnote_mark') return raisedText(content, 'sup');
       if (type === 'softbreak' || type === 'hardbreak') return '\n';
       if (type === 'math_inline') return readableTex(content);
-      return type === 'image' ? plainText(children ?? []) : content;
+      if (type === 'image') return plainText(children ?? []);
+      return position ? raisedText(content, position) : content;
     })
     .join('');
 }

@@ -28,9 +28,27 @@ test.each([
   ['\\[注] 未审计', '[注] 未审计'],
   ['一<br>二 `<br>`', '一<hardbreak:>二 <code_inline:<br>>'],
   ['一\n二', '一<softbreak:>二'],
+  ['5*3*2=30，=A1*B1*C1，2**10=1024，3**2=9', '5*3*2=30，=A1*B1*C1，2**10=1024，3**2=9'],
+  ['**5**3，**共2*3*4=24**元，第*5*步', '<strong:5>3，<strong:共2*3*4=24>元，第<em:5>步'],
+  ['CO$_2$、37$^\\circ$C、cm$^{-1}$', 'CO<math_inline:_2>、37<math_inline:^\\circ>C、cm<math_inline:^{-1}>'],
+  ['Fe$^{3+}$/Fe$^{2+}$、$10^{-3}$mol', 'Fe<math_inline:^{3+}>/Fe<math_inline:^{2+}>、<math_inline:10^{-3}>mol'],
+  ['C$\\a 和 D$\\b，$5/$6', 'C$\\a 和 D$\\b，$5/$6'],
+  ['H<sub>2</sub>O<sup>[1]</sup>，<sup>未完', 'H<sub:2>O<sup:[1]>，<sup>未完'],
 ])('%s', (text, expected) => {
   const [, inline] = parseBlocks(text).tokens;
   expect(outline(buildNodes(parseInline(inline!.content, {})))).toBe(expected);
+});
+
+test.each([
+  ['| 条件概率 | $P(A|B)$ | 0.52 |', ['条件概率', '$P(A|B)$', '0.52']],
+  ['| 相关 | $|r|$ | 0.93 |', ['相关', '$|r|$', '0.93']],
+  ['| 或 | `a || b` | 1 |', ['或', '`a || b`', '1']],
+  ['|$5|$6|$7|', ['$5', '$6', '$7']],
+  ['| $A$1 | \\| | $ |', ['$A$1', '|', '$']],
+])('the row %s keeps its cells', (row, cells) => {
+  const { tokens } = parseBlocks(`| 一 | 二 | 三 |\n|---|---|---|\n${row}\n\n$|x|$`);
+  const texts = tokens.filter(({ type }) => type === 'inline').map(({ content }) => content);
+  expect(texts).toEqual(['一', '二', '三', ...cells, '$|x|$']);
 });
 
 const addressOf = (text: string) => {
@@ -56,7 +74,7 @@ function toHtml(text: string): string {
   return markdown.renderer.render(tokens, { ...markdown.options, breaks: false, xhtmlOut: true }, {});
 }
 
-test('matches CommonMark, except that bare URLs are links and HTML is text', () => {
+test('matches CommonMark, except that bare URLs are links, HTML is text, and 5*6 a product', () => {
   const tabs = (text: string) => text.replaceAll('→', '\t');
   const tight = (html: string) => html.replaceAll('>\n<', '><');
   const knownTag = /<\/?(?:p|h[1-6]|[uo]l|li|blockquote|pre|code|em|strong|a|img|[hb]r)[\s>]/g;
@@ -66,6 +84,7 @@ test('matches CommonMark, except that bare URLs are links and HTML is text', () 
   const misses = plain.filter((example) => tight(toHtml(tabs(example.markdown))) !== tight(tabs(example.html)));
   expect(plain.length).toBeGreaterThan(560);
   expect(misses.map((example) => example.markdown.trim())).toEqual([
+    '5*6*78',
     '<https://foo.bar/baz bim>',
     '< https://foo.bar >',
     'https://example.com',
