@@ -4,11 +4,16 @@ import { resolveFileRevealPath } from './artifact-paths.ts';
 import { dedupeDockArtifacts, dockArtifactDisplayName, extractPanelData } from './artifacts.ts';
 
 const withId = (artifactId: string, url: string) => ({ artifactId, url });
+const downloaded = (artifactId: string, url: string) => ({ artifactId, url, sourceUrl: `https://x.test/${artifactId}` });
 
 test.each<[Partial<FileBlock>[], string[]]>([
   [[{ url: 'C:\\w\\report.docx' }, { name: 'report.docx' }], ['C:\\w\\report.docx']],
-  [[withId('1', 'C:\\w\\a.docx'), withId('2', 'C:\\w\\a (1).docx')], ['C:\\w\\a (1).docx']],
-  [['a.docx', 'a (1).docx', 'a (2).docx'].map((name) => withId(name, `/w/${name}`)), ['/w/a (2).docx']],
+  [[downloaded('1', 'C:\\w\\a.docx'), downloaded('2', 'C:\\w\\a (1).docx')], ['C:\\w\\a (1).docx']],
+  [['a.docx', 'a (1).docx', 'a (2).docx'].map((name) => downloaded(name, `/w/${name}`)), ['/w/a (2).docx']],
+  [
+    [{ url: '/w/海报 (1).svg' }, { url: '/w/海报 (2).svg' }],
+    ['/w/海报 (1).svg', '/w/海报 (2).svg'],
+  ],
   [
     [withId('1', 'C:\\a\\r.docx'), withId('2', 'C:\\b\\r.docx')],
     ['C:\\a\\r.docx', 'C:\\b\\r.docx'],

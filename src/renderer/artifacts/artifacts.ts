@@ -47,16 +47,22 @@ export function artifactFromFileBlock(block: FileBlock): DockArtifact | undefine
 
 const hasStableId = ({ artifactId, fileId }: DockArtifact) => Boolean(artifactId || fileId);
 
+/** Only the downloader's numbers mark a copy. Files that were made here may be numbered because they differ. */
+function originalKey({ path, sourceUrl }: DockArtifact): string {
+  const key = artifactKey(posixToWindowsPath(path) ?? path);
+  return sourceUrl ? stripCollisionSuffix(key) : key;
+}
+
 /**
  * For two entries of the same file name. A path may be a shorter form of the other, and a numbered copy is a later version
  * of its file. With ids, only such a copy is the same file.
  */
 function isSameFile(a: DockArtifact, b: DockArtifact): boolean {
-  const [one, other] = [a, b].map(({ path }) => stripCollisionSuffix(artifactKey(posixToWindowsPath(path) ?? path)));
+  const [one, other] = [originalKey(a), originalKey(b)];
   if (one === other) return true;
   if (hasStableId(a) && hasStableId(b)) return false;
   // The address of a cloud file has nothing in common with the path of its local copy.
-  return isHttpUrl(a.path) || isHttpUrl(b.path) || isPathEnding(one!, other!) || isPathEnding(other!, one!);
+  return isHttpUrl(a.path) || isHttpUrl(b.path) || isPathEnding(one, other) || isPathEnding(other, one);
 }
 
 function combine(preferred: DockArtifact, other: DockArtifact): DockArtifact {
