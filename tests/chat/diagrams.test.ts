@@ -1,8 +1,9 @@
-import { readFile } from 'node:fs/promises';
+import { readFile, writeFile } from 'node:fs/promises';
+import { join } from 'node:path';
 import type { Locator } from 'playwright-core';
 import { expect, test } from 'vitest';
 import { control, page, setUpJourney } from '../support/journey.ts';
-import { approve, headline, startTask } from '../support/person.ts';
+import { approve, ask, headline, startTask, taskFolder } from '../support/person.ts';
 
 setUpJourney();
 
@@ -76,7 +77,16 @@ test("a picture in the task's folder is shown in the answer, even if it is writt
   await page.getByText('无法预览').waitFor();
   await approve(page);
   const picture = page.getByRole('img', { name: '销量图' });
-  await expect.poll(() => picture.evaluate((element: HTMLImageElement) => element.naturalWidth)).toBe(320);
+  const widths = () => picture.evaluateAll((images) => images.map((image) => (image as HTMLImageElement).naturalWidth));
+  await expect.poll(widths).toEqual([320]);
+
+  // An earlier drawing stays until the new one is stored.
+  const old = '<svg xmlns="http://www.w3.org/2000/svg" width="100" height="100"/>';
+  await writeFile(join(await taskFolder(page), '销量 图.svg'), old);
+  await ask(page, '画图表');
+  await expect.poll(widths).toContain(100);
+  await approve(page);
+  await expect.poll(widths).toEqual([320, 320]);
 });
 
 test('a picture from the web is only a link while the agent has to ask before it uses the network', async () => {

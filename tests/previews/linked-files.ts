@@ -2,10 +2,7 @@ import { mkdir, writeFile } from 'node:fs/promises';
 import { dirname, join } from 'node:path';
 import type { Locator, Page } from 'playwright-core';
 import { expect } from 'vitest';
-import type { ZarnApi } from '#shared/bridge/contract';
-import { approve, headline, startTask } from '../support/person.ts';
-
-declare const zarn: ZarnApi;
+import { approve, headline, startTask, taskFolder } from '../support/person.ts';
 
 const INDEX = '目录.md';
 
@@ -28,12 +25,7 @@ export class LinkedFiles {
     await headline(page).filter({ hasText: '已完成' }).waitFor();
     await page.getByTestId('file-card').first().click();
     await page.getByTestId('file-preview').getByRole('heading', { name: '工作总结' }).waitFor();
-    const folder = await page.evaluate(async () => {
-      const id = location.href.split('/').at(-1)!;
-      const reply = await zarn.workspaces.resolveConversationDirectory(decodeURIComponent(id));
-      return reply.ok ? reply.hostPath! : Promise.reject(new Error(reply.error));
-    });
-    return new LinkedFiles(page, folder);
+    return new LinkedFiles(page, await taskFolder(page));
   }
 
   async write(name: string, content: string | Uint8Array): Promise<void> {

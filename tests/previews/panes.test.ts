@@ -113,6 +113,21 @@ test('Markdown shows relative images and follows relative links', async () => {
   await page.getByRole('tab', { name: '工作空间文件', selected: true }).waitFor();
 });
 
+test('the pictures of a long report are read when the reader comes near them', async () => {
+  const count = 200;
+  await files.write('图片/圆.svg', SVG);
+  await files.open(
+    '巡检.md',
+    Array.from({ length: count }, (_, index) => `![照片 ${index}](图片/圆.svg)`).join('\n\n'),
+  );
+  await files.preview.locator('img[alt="照片 0"]').waitFor();
+  const last = files.preview.getByRole('img', { name: `照片 ${count - 1}` });
+  // The pictures that appear above move the last one down again.
+  const scrollToLast = () => last.evaluate((element) => (element.scrollIntoView(), element.localName));
+  await expect.poll(scrollToLast).toBe('img');
+  expect(await files.preview.locator('img').count()).toBeLessThan(count / 2);
+});
+
 test('a report shows its chart anew with its text, and when only the chart changes', async () => {
   const chart = (width: number) => `<svg xmlns="http://www.w3.org/2000/svg" width="${width}" height="10"/>`;
   const width = () => files.preview.locator('img').evaluate((element: HTMLImageElement) => element.naturalWidth);

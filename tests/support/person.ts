@@ -1,4 +1,7 @@
 import type { Locator, Page } from 'playwright-core';
+import type { ZarnApi } from '#shared/bridge/contract';
+
+declare const zarn: ZarnApi;
 
 /** Fills in the login page and clicks the sign-in button. */
 export async function askToSignIn(page: Page): Promise<void> {
@@ -77,4 +80,13 @@ export async function connectWordCount(page: Page): Promise<void> {
   await page.getByRole('dialog').getByText('已连接').waitFor();
   await button('统计这段话有多少字').click();
   await page.getByTestId('composer-connectors').getByText('字数统计').waitFor();
+}
+
+/** The folder of the open task. */
+export function taskFolder(page: Page): Promise<string> {
+  return page.evaluate(async () => {
+    const id = location.href.split('/').at(-1)!;
+    const reply = await zarn.workspaces.resolveConversationDirectory(decodeURIComponent(id));
+    return reply.ok ? reply.hostPath! : Promise.reject(new Error(reply.error));
+  });
 }

@@ -18,14 +18,14 @@ interface AnswerImageProps extends Pick<ComponentProps<typeof MarkdownImage>, 'a
   conversationId: string;
 }
 
-/** An answer may name a picture before the agent has written it, so one that is missing is read again after the turn. */
+/** An answer may name a picture before the agent has written it, or draw it anew in the same turn, so it is read again after the turn. */
 function AnswerImage({ name, conversationId, alt, title }: AnswerImageProps) {
   const isRunning = useAppStore((state) => isRunActive(state.runs[conversationId]));
   const [path, setPath] = useState<string>();
   useEffect(() => void locateNamedFile(conversationId, name).then(setPath), [conversationId, name, isRunning]);
   if (!path) return alt;
   const image = { src: pathToFileUrl(path), alt, title, conversationId };
-  return <MarkdownImage {...image} basePath="" attempt={Number(isRunning)} />;
+  return <MarkdownImage {...image} basePath="" version={Number(isRunning)} />;
 }
 
 /** Shows the pictures of the task's folder that an answer refers to. */

@@ -2,6 +2,7 @@ import { useEffect, useRef, useState } from 'react';
 import type { FilePreviewResult } from '#shared/files/files';
 import { isPdfPreviewTarget } from '#shared/files/preview-kinds';
 import { normalizePreviewPath } from '#shared/files/preview-paths';
+import type { SerialQueue } from '#shared/lib/async';
 import { zarn } from '../bridge/zarn.ts';
 
 export interface PreviewSource {
@@ -25,11 +26,13 @@ const PDF_DELAY_MS = 3000;
 /**
  * Reads a file through the core. While a changed file is read, its former content is shown, so that the reader keeps
  * their place. `decode` must be stable; it returns undefined for content that the caller can't show. The `url` of its
- * result is revoked when the preview is replaced.
+ * result is revoked when the preview is replaced. With a `queue`, the read waits for its turn, and is skipped if the file
+ * isn't shown any more by then.
  */
 export function usePreviewRead<T extends { kind: string; url?: string }>(
   { path, workspaceId = '', conversationId, reloadToken }: PreviewSource,
   decode: (content: PreviewContent, path: string) => T | undefined,
+  queue?: SerialQueue,
 ): PreviewRead<T> {
   const key = JSON.stringify([path, workspaceId, conversationId]);
   const [result, setResult] = useState<{ key: string; read: PreviewRead<T> }>();
@@ -57,9 +60,11 @@ export function usePreviewRead<T extends { kind: string; url?: string }>(
     async function read(isForPdf: boolean): Promise<void> {
       const isUpdate = own.latest > 0 && !isForPdf;
       const number = (own.latest += 1);
-      const reply = await zarn.files
-        .readPreview(workspaceId, normalizePreviewPath(path!), conversationId, isUpdate)
-        .catch(() => undefined);
+      const readFile = async () =>
+        own === reads.current
+          ? zarn.files.readPreview(workspaceId, normalizePreviewPath(path!), conversationId, isUpdate)
+          : undefined;
+      const reply = await (queue ? queue.run(readFile) : readFile()).catch(() => undefined);
       const isPending = reply?.ok && reply.isPdfPending;
       if (isPending && isLatest) timer = setTimeout(() => void read(true), PDF_DELAY_MS);
       if (isForPdf) {
@@ -76,7 +81,7 @@ export function usePreviewRead<T extends { kind: string; url?: string }>(
       isLatest = false;
       clearTimeout(timer);
     };
-  }, [key, path, workspaceId, conversationId, reloadToken, decode]);
+  }, [key, path, workspaceId, conversationId, reloadToken, decode, queue]);
 
   const isShown = result?.key === key;
   const url = isShown && result.read.status === 'ready' ? result.read.preview.url : undefined;
