@@ -25,6 +25,7 @@ import { measureMarket } from './market.ts';
 import type { Measure, Row } from './measure.ts';
 import { measurePdf } from './pdf.ts';
 import { measurePhoneTurn } from './phone-turn.ts';
+import { measurePhotos } from './photos.ts';
 import { measureReports } from './reports.ts';
 import { measureScheduled } from './scheduled.ts';
 import { measureSearch } from './search.ts';
@@ -58,6 +59,7 @@ const MEASURES: Record<string, Measure> = {
   conversion: measureConversion,
   browser: measureBrowser,
   pdf: measurePdf,
+  photos: measurePhotos,
   workbook: measureWorkbook,
   'sheet-editor': measureSheetEditor,
   slides: measureSlides,

@@ -4,7 +4,11 @@ import { resolveFileRevealPath } from './artifact-paths.ts';
 import { dedupeDockArtifacts, dockArtifactDisplayName, extractPanelData } from './artifacts.ts';
 
 const withId = (artifactId: string, url: string) => ({ artifactId, url });
-const downloaded = (artifactId: string, url: string) => ({ artifactId, url, sourceUrl: `https://x.test/${artifactId}` });
+const downloaded = (artifactId: string, url: string) => ({
+  artifactId,
+  url,
+  sourceUrl: `https://x.test/${artifactId}`,
+});
 
 test.each<[Partial<FileBlock>[], string[]]>([
   [[{ url: 'C:\\w\\report.docx' }, { name: 'report.docx' }], ['C:\\w\\report.docx']],
