@@ -71,6 +71,11 @@ test('notifies the renderer once when a new sign-in is required and once when it
   advanceClock(8 * 24 * HOUR_MS);
   expect(await account.credential()).toBeNull();
   expect(account.handlers.getReloginRequired()).toBe(false);
+
+  // The sign-in page tells the user that their account is locked.
+  fixture.cloud.control.failNext[CREATE] = 403;
+  expect(await account.credential()).toBeNull();
+  expect(account.handlers.getReloginRequired()).toBe(true);
 });
 
 test.each([

@@ -192,8 +192,7 @@ export class CredentialLocker {
   #reportFailure(error: unknown): void {
     const { auth, log } = this.#deps;
     log.warn(`businessCredential 创建失败: ${formatError(error)}`);
-    const isRefused = error instanceof BusinessCredentialError && error.status === ACCESS_TOKEN_REFUSED_STATUS;
-    if (!isRefused || !auth.isAccessTokenFinal()) return;
+    if (!(error instanceof BusinessCredentialError) || !isRefusal(error) || !auth.isAccessTokenFinal()) return;
     log.warn('登录态（AT）已被服务端拒绝，credential 无法重建——需要重新登录');
     this.#setReloginRequired(true);
   }
@@ -230,4 +229,9 @@ function parseEntry(value: unknown): BusinessCredentialEntry | undefined {
 
 function isExpired({ validTimeSec }: BusinessCredentialEntry): boolean {
   return !!validTimeSec && validTimeSec * 1000 <= Date.now();
+}
+
+/** A locked account is forbidden. Without the service's own error code, the answer may be that of a company's proxy. */
+function isRefusal({ status, code }: BusinessCredentialError): boolean {
+  return status === ACCESS_TOKEN_REFUSED_STATUS || (status === 403 && code !== '');
 }
