@@ -91,6 +91,11 @@ test.each([
     { points: 50, displayPoints: 70, error: 'E' },
   ],
   [
+    'shows the points of a user without a membership when only the premium query fails',
+    { isBenefitOn: false, legacy: { points: 30, privilegeList: [] }, error: 'E' },
+    { points: 30, displayPoints: 30, membershipMode: 'legacy', memberActive: false, error: 'E' },
+  ],
+  [
     'both kinds of points add up',
     { premium, isBenefitOn: true, legacy },
     { points: 30, legacyPoints: 0, tamselPoints: 900, displayPoints: 900, membershipMode: 'legacy' },
@@ -104,4 +109,10 @@ test.each([
   const snapshot = nextSnapshot(known, results);
   expect(snapshot).toMatchObject({ ...expected, loading: false });
   expect(snapshot.updatedAt).toBeGreaterThan(1);
+});
+
+test('a member keeps their points when only the premium query fails', () => {
+  const member = nextSnapshot(known, { premium, isBenefitOn: true, legacy });
+  const results = { isBenefitOn: false, legacy: { points: 30, privilegeList: [] }, error: 'E' };
+  expect(nextSnapshot(member, results)).toMatchObject({ displayPoints: 900, memberActive: true, error: 'E' });
 });

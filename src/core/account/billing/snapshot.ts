@@ -43,10 +43,13 @@ export function nextSnapshot(
       ...(premium && { tamselPremium: premium }),
     };
   }
-  // What the failed query would have added is missing, so a member would seem to be none.
-  if (!legacy || error !== undefined) return { ...previous, ...settled };
+  if (!legacy) return { ...previous, ...settled };
 
   const legacyPoints = legacyRemainingPoints(packages, legacy.points);
+  const hadPremium = previous.membershipMode === 'tamsel' || Boolean(previous.tamselPoints);
+  // What the failed query would have added is missing, so a member would seem to be none.
+  if (error !== undefined && (hadPremium || legacyPoints === 0)) return { ...previous, ...settled };
+
   return {
     ...settled,
     points: legacy.points,
