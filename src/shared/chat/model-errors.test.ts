@@ -7,6 +7,11 @@ test.each([
   ['model gateway is busy', '模型服务当前使用人数较多，请稍后重试'],
   ['Error: rate-limit reached', '模型服务繁忙，请稍后重试'],
   ['HTTP 429', '模型服务繁忙，请稍后重试'],
+  ['429 You exceeded your current quota.\nPlease retry in 34s.', '模型服务繁忙，请稍后重试'],
+  ['exceeded token quota per minute, try again in 20 seconds', '模型服务繁忙，请稍后重试'],
+  ['429 You exceeded your current quota, please check your plan', '模型服务的额度已用完'],
+  ["model 'llama3' not found", '模型服务没有这个模型'],
+  ['Model Not Exist', '模型服务没有这个模型'],
   ['Error code: 401 - 登录状态已过期，请重新登录', '登录状态已过期，请重新登录'],
   ['\u26A0\uFE0F 401 Unauthorized', '模型服务鉴权失败，请检查设置中的模型凭据'],
   ["This model's maximum context is 8k", '上下文压缩已达上限，建议开始新对话或减少上下文（如禁用不必要的工具/技能）'],
@@ -23,6 +28,7 @@ test.each([
 
 test('an unrecognized error still shows its cause', () => {
   expect(friendlyModelError('id 14290 not found')).toBe('处理失败：id 14290 not found');
+  expect(friendlyModelError('model output file not found')).toBe('处理失败：model output file not found');
   expect(friendlyModelWarning('id 14290 not found')).toBe(unknownWarning);
   expect(friendlyModelError(undefined)).toBe(unknownWarning);
 });

@@ -52,12 +52,20 @@ const KNOWN_ERRORS: [RegExp, string][] = [
   [/^连接断开$/, '助手已断开，本轮任务已中断'],
   [/^这台电脑未允许移动端连接/, '手机连接已关闭，手机上的回答没有提交，本轮任务已停止'],
   [/^云端(?:对话)?连接/, '云端连接失败，请检查网络和登录状态后重试'],
-  [/insufficient_quota|exceeded.{0,20}quota/i, '模型服务的额度已用完'],
-  [/model_not_found|\bmodel\b.{0,80}(?:not found|does not exist|not exist)/i, '模型服务没有这个模型'],
+  // A quota per minute is free again soon, and needs no payment.
+  [
+    /insufficient_quota|^(?![^]*(?:per.?min|\btry(?: again)? (?:in|after)\b|\bretry.?(?:in|after)\b))[^]*exceeded.{0,20}quota/i,
+    '模型服务的额度已用完',
+  ],
+  // Only the name of the model may stand in between, which "output file" in "model output file not found" isn't.
+  [
+    /model_not_found|\bmodel[\s:]+(?:\S*[^\sa-z]\S*\s+)?(?:(?:is|was|does|do)\s+)?not (?:found|exist)/i,
+    '模型服务没有这个模型',
+  ],
   [/certificate/i, '模型服务的证书不受信任，请检查电脑的日期和网络'],
   [/model[\s_-]?gateway.{0,40}(?:busy|overload)|模型网关.{0,20}(?:繁忙|拥挤|过载)/i, MODEL_GATEWAY_BUSY_MESSAGE],
   [
-    /拥挤|繁忙|过载|server_error|overloaded|rate.?limit|too many requests|service unavailable|\b(?:429|503)\b/i,
+    /拥挤|繁忙|过载|exceeded.{0,20}quota|server_error|overloaded|rate.?limit|too many requests|service unavailable|\b(?:429|503)\b/i,
     '模型服务繁忙，请稍后重试',
   ],
   [
