@@ -23,8 +23,8 @@ test.each([
   ['a group that contains itself', '<svg><g id="a"><use href="#a"/></g></svg>', false],
   ['a hundred shadows', filtered(100, SHADOW), false],
   ['many blurs in a row', filtered(6, '<feGaussianBlur/>'.repeat(40)), true],
-  ['two animated shadows', filtered(2, SHADOW).replace('</svg>', '<animate/></svg>'), false],
-  ['many animated shadows', filtered(15, SHADOW).replace('</svg>', '<animate/></svg>'), true],
+  ['a dozen animated shadows', filtered(12, SHADOW).replace('</svg>', '<animate/></svg>'), false],
+  ['many animated shadows', filtered(50, SHADOW).replace('</svg>', '<animate/></svg>'), true],
   ['a slow filter', filtered(15, '<feMorphology radius="100"/>'), true],
   [
     'a filter that computes its steps again and again',

@@ -2,7 +2,7 @@ import { decodeXmlText } from './xml-text.ts';
 
 const DRAWN_MAX = 100_000;
 /** An animated SVG is drawn again for each frame, for as long as it is in sight. */
-const DRAWN_MAX_ANIMATED = 2000;
+const DRAWN_MAX_ANIMATED = 20_000;
 const DEPTH_MAX = 1000;
 /** A filter around another has its result computed several times, so a few more levels would take minutes. */
 const FILTER_DEPTH_MAX = 3;
