@@ -8,6 +8,9 @@ export interface SpreadsheetWorkerRequest {
 }
 
 export type SpreadsheetWorkerReply =
+  /** Sent before the formulas are computed and after it, so that only this is timed. */
+  | { type: 'computing' }
+  | { type: 'computed' }
   | ({ type: 'ready' } & PackedWorkbook)
   | { type: 'error'; code: 'resource-limit' | 'parse-error'; message: string };
 

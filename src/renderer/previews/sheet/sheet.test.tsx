@@ -59,14 +59,16 @@ test.each(['A0', '1A', '$A$1', 'A1048577', 'XFE1'])('the address %s changes noth
   expect(setCellValueInWorkbook(WORKBOOK, '汇总', address, '')).toBe(WORKBOOK);
 });
 
-test('a calculation that does not end is stopped, and the file is shown without it', async () => {
+test('only a calculation that does not end is stopped, and the file is shown without it', async () => {
   vi.useFakeTimers();
   const running = new Set<EventTarget>();
   class FakeWorker extends EventTarget {
     postMessage({ isComputed }: SpreadsheetWorkerRequest) {
       running.add(this);
       const data = { type: 'ready', ...packWorkbook(WORKBOOK) };
-      if (!isComputed) this.dispatchEvent(new MessageEvent('message', { data }));
+      const send = (reply: object) => this.dispatchEvent(new MessageEvent('message', { data: reply }));
+      if (!isComputed) send(data);
+      else setTimeout(() => send({ type: 'computing' }), 60_000);
     }
     terminate() {
       running.delete(this);
@@ -77,7 +79,9 @@ test('a calculation that does not end is stopped, and the file is shown without 
   const { parseInWorker } = await import('./parse-in-worker.ts');
   const shown = vi.fn();
   parseInWorker(new ArrayBuffer(1), new AbortController().signal, shown);
-  await vi.advanceTimersByTimeAsync(40_000);
+  await vi.advanceTimersByTimeAsync(70_000);
+  expect(shown).not.toHaveBeenCalled();
+  await vi.advanceTimersByTimeAsync(30_000);
   expect(shown.mock.calls).toEqual([[WORKBOOK]]);
   expect(running.size).toBe(0);
 });
@@ -117,7 +121,7 @@ test('bars share their category, and percentages use any total above 0', () => {
   expect(formatChartDataLabel({ showPercent: true }, { value: 0.2, total: 0.5 })).toBe('40%');
   const all = { showSeriesName: true, showCategoryName: true, showValue: true, showPercent: true } as const;
   expect(formatChartDataLabel(all, { seriesName: 'S', category: 'Q1', value: 1200, total: 0 })).toBe(
-    'S Q1 1,200 120000%',
+    'S Q1 1200 120000%',
   );
 });
 

@@ -1,7 +1,7 @@
 import type { SVGProps } from 'react';
 import type { AxisLimits } from '#shared/workbook/drawings/types';
 import { isDateFormat, safeNumberFormat } from '#shared/workbook/number-format';
-import { categoryCenter, categoryPoint, clusteredCategoryBand, linearPosition } from './geometry.ts';
+import { categoryCenter, categoryPoint, clusteredCategoryBand, linearPosition, plainNumber } from './geometry.ts';
 import {
   type Box,
   type ChartPart,
@@ -14,7 +14,6 @@ import {
   isPlottable,
   isStacked,
   placedPoints,
-  plainNumber,
   pointLabel,
   readableOn,
   seriesColor,
@@ -286,11 +285,18 @@ const showsShares = ({ chart }: ChartPart) => isStacked(chart) && chart.stacking
 const formatter = (format?: string) =>
   format ? (value: number) => safeNumberFormat(format, value, false).trim() : undefined;
 
-/** Returns how the ticks of an axis are written, unless they are plain numbers. */
+/** Returns how the ticks of an axis are written. */
 function tickFormat(parts: ChartPart[], format?: string): ((value: number) => string) | undefined {
   if (parts.some(showsShares)) return (value) => `${plainNumber(value)}%`;
   if (format) return formatter(format);
-  const hasFractions = parts.every(({ chart }) => chart.series.every((series) => series.format?.endsWith('%')));
+  const formats = parts.flatMap(({ chart }) => chart.series.map((series) => series.format));
+  const hasFractions = formats.every((each) => each?.endsWith('%'));
   const percentage = { style: 'percent', maximumSignificantDigits: 12 } as const;
-  return hasFractions ? (value) => value.toLocaleString('zh-CN', percentage) : undefined;
+  return hasFractions
+    ? (value) => value.toLocaleString('zh-CN', percentage)
+    : (value) =>
+        plainNumber(
+          value,
+          formats.some((each) => each?.includes(',')),
+        );
 }

@@ -79,8 +79,12 @@ export function formatChartDataLabel(
 
 function valueText(value: number, format?: string): string {
   if (format) return safeNumberFormat(format, value, false).trim();
-  return Number.isInteger(value) ? value.toLocaleString('zh-CN') : String(Number(value.toPrecision(10)));
+  return plainNumber(value);
 }
+
+/** Without a number format, office programs write no thousands separators. */
+export const plainNumber = (value: number, useGrouping = false) =>
+  value.toLocaleString('zh-CN', { maximumSignificantDigits: 12, useGrouping });
 
 /** Angles are in radians, clockwise from the positive x axis. */
 export function sectorPath(x: number, y: number, radius: number, start: number, end: number): string {

@@ -2,7 +2,7 @@
 import type { AxisLimits, ChartSeries, SheetChartModel } from '#shared/workbook/drawings/types';
 import { applyTint } from '#shared/workbook/theme';
 import { wrapText } from '../../wrap-text.ts';
-import { ensureNonZeroAxisSpan, formatChartDataLabel } from './geometry.ts';
+import { ensureNonZeroAxisSpan, formatChartDataLabel, plainNumber } from './geometry.ts';
 
 export type PreviewChart = SheetChartModel;
 
@@ -134,10 +134,13 @@ export function placedPoints(chart: PreviewChart): (Point & { from: number; to: 
   );
 }
 
-export const plainNumber = (value: number) => value.toLocaleString('zh-CN', { maximumSignificantDigits: 12 });
-
 /** Returns an axis with round ticks that covers the values and the author's limits or, if asked, zero. */
-export function valueAxis(values: number[], includeZero: boolean, format = plainNumber, { min, max }: AxisLimits = {}) {
+export function valueAxis(
+  values: number[],
+  includeZero: boolean,
+  format: (value: number) => string = plainNumber,
+  { min, max }: AxisLimits = {},
+) {
   const start = includeZero ? 0 : (values[0] ?? 0);
   const low = values.reduce((a, b) => Math.min(a, b), isPlottable(min) ? min : start);
   const high = values.reduce((a, b) => Math.max(a, b), isPlottable(max) ? max : Math.max(low, start));
