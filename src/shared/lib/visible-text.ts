@@ -1,6 +1,6 @@
 /** Everything that hides text or changes its order, except in line breaks and inside an emoji, and the joiners in Persian and Indian words. */
 const HIDDEN =
-  /(?!\r\n|[\t\n]|(?<=\p{ExtPict})\uFE0F|\uFE0F\u20E3|(?<=[\p{ExtPict}\p{EMod}\uFE0F])\u200D(?=\p{ExtPict})|(?<=[\u0600-\u077F\u0900-\u0DFF])[\u200C\u200D](?=[\u0600-\u077F\u0900-\u0DFF]))[\p{Cc}\p{Cf}\p{DI}\u2028\u2029\u2800]/gu;
+  /(?!\r\n|[\t\n]|(?<=\p{ExtPict})\uFE0F|\uFE0F\u20E3|(?<=[\p{ExtPict}\p{EMod}\uFE0F])\u200D(?=\p{ExtPict})|(?<=[\u0904-\u0DFF\u0600-\u077F])[\u200C\u200D](?=[\u0904-\u0DFF\u0600-\u077F]))[\p{Cc}\p{Cf}\p{DI}\u2028\u2029\u2800]/gu;
 
 /** Makes invisible characters visible, so that a text can't pass for another one: "报告[U+202E]fdp.exe". */
 export function visibleText(text: string): string {
