@@ -32,11 +32,14 @@ export async function readWorkspaceEditorFile(scope: FileScope, filePath: string
     const { mtimeMs } = await stat(path);
     const content = await readFile(path);
     const isFinal = await isMarkedFinal(content);
-    const readOnly = isFinal
-      ? '文件已标记为最终状态'
-      : await requireChangeable(path).then(() => undefined, failureText);
+    const readOnly = isFinal ? '文件已标记为最终状态' : await requireChangeable(path).then(() => undefined, refusalOf);
     return { ok: true, content: await toBase64(content), mtimeMs, ...(readOnly && { readOnly }) };
   });
+}
+
+/** Returns undefined if another program only holds the file, since it can be edited now and saved later. */
+function refusalOf(error: unknown): string | undefined {
+  return ['READ_ONLY', 'EROFS'].includes(errorCode(error) ?? '') ? failureText(error) : undefined;
 }
 
 /** Replaces the file atomically. The file is left untouched if any check fails. */

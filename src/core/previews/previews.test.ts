@@ -1,6 +1,9 @@
+import { spawn } from 'node:child_process';
+import { once } from 'node:events';
 import type * as FileSystem from 'node:fs/promises';
 import {
   chmod,
+  copyFile,
   mkdir,
   mkdtemp,
   readFile,
@@ -195,6 +198,16 @@ test.runIf(process.getuid?.() === 0).each([
   expect(read).toEqual({ ok: true, content: expect.any(String), mtimeMs: expect.any(Number), readOnly });
   expect(saved).toEqual(mode !== 0o666 && { ok: false, error: `${readOnly}，无法保存` });
   expect([await readdir(join(home, 'work')), await readFile(file)]).toEqual([['a.docx', 'sub'], Buffer.from(content)]);
+});
+
+// Linux only refuses to write to a program that is running.
+test.runIf(process.platform === 'linux')('a file that another program holds can be edited', async () => {
+  const file = join(home, 'work/a.docx');
+  await copyFile('/bin/sleep', file);
+  const holder = spawn(file, ['60']);
+  await once(holder, 'spawn');
+  expect(await readWorkspaceEditorFile(scope, 'a.docx')).not.toHaveProperty('readOnly');
+  holder.kill();
 });
 
 test('a program that changes the file while a save waits for it is not overwritten', async () => {
