@@ -9,7 +9,8 @@ import { isComposerInCloud } from './uploads.ts';
 
 /** Returns the local copies of the files that the cloud agent has delivered in the loaded messages. */
 export function cloudTaskPaths({ messages, runs }: AppState, conversationId: string): string[] {
-  const blocks = (messages[conversationId] ?? []).flatMap((message) => message.blocks);
+  // An attachment of the user has an address too, but stays their own file.
+  const blocks = (messages[conversationId] ?? []).flatMap(({ role, blocks }) => (role === 'user' ? [] : blocks));
   return [...blocks, ...(runs[conversationId]?.files ?? [])].flatMap((block) =>
     block.type === 'file' && block.sourceUrl && block.url ? [block.url] : [],
   );
@@ -61,5 +62,6 @@ export function settleFilesOf(
   // What the user has changed in them goes along.
   if (conversationId && isInCloud) paths.push(...cloudTaskPaths(state, conversationId));
   // The cloud agent can't read any other document of this computer.
-  return settleUnsavedFiles(paths, isInCloud ? undefined : { text, dockElements, hasWaited });
+  const isElsewhere = hasWaited && conversationId !== state.activeConversationId;
+  return settleUnsavedFiles(paths, isInCloud ? undefined : { text, dockElements, hasWaited, isElsewhere });
 }

@@ -55,6 +55,19 @@ it('asks about a document that the user has changed while the question waited', 
   expect([sent(), waiting()]).toEqual([['一', '检查合同.docx'], []]);
 });
 
+it('does not ask about a document of the task to which the user has gone on', async () => {
+  const { core, state, id, submit, sent } = await openQueue();
+  submit('一', '翻译一下');
+  const other = core.addConversation('另一个任务');
+  await state().refreshConversations();
+  await state().openConversation(other.id);
+  const inFront = { name: '信.docx', path: '/信.docx', save: async () => true, countChanges: () => 1 };
+  onTestFinished(holdUnsavedTab('word', inFront));
+  core.lastTurn(id).emit({ type: 'done' });
+  await settled();
+  expect(sent()).toEqual(['一', '翻译一下']);
+});
+
 it('pauses the queue after a stopped or failed turn', async () => {
   const { core, state, id, submit, waiting, sent } = await openQueue();
   submit('一', '二', '三');
@@ -106,6 +119,20 @@ it('sends corrections before what was on hold, in the order in which they were t
     await settled();
   }
   expect(sent()).toEqual(['一', '不对', '重写', '再检查', '短一点', '做完后发给老板']);
+});
+
+it('sends a correction that the user has taken back and written anew while the turn was stopping', async () => {
+  const { core, state, id, submit, sent } = await openQueue();
+  submit('一');
+  await settled();
+  core.onAbort = () => new Promise(() => {});
+  void state().abortConversation(id);
+  submit('不对');
+  state().removeQueuedSend(id, state().queuedSends[id]![0]!.id);
+  submit('不对，重写');
+  core.lastTurn(id).emit({ type: 'aborted' });
+  await settled();
+  expect(sent()).toEqual(['一', '不对，重写']);
 });
 
 it('sends what is typed last behind the others once the queue goes on', async () => {
@@ -339,6 +366,20 @@ it('gives the cloud agent what the user has changed in its files or comments on,
   expect(text).toContain('来源：数据.xlsx');
   expect(text).not.toContain('编辑器');
   expect(core.notedFiles).toEqual([[url, 7]]);
+});
+
+it('leaves the changes of a file that went to the cloud agent with an earlier question', async () => {
+  const { core, state, id, submit, sent } = await openQueue();
+  core.conversations[0]!.group = '云端';
+  await state().refreshConversations();
+  const file = { name: '合同.docx', path: '/合同.docx' };
+  state().enqueueQueuedSend({ id: 'file', conversationId: id, createdAt: 1, text: '一', files: [file] });
+  submit('谢谢');
+  await settled();
+  onTestFinished(holdUnsavedTab('word', { ...file, save: async () => true }));
+  core.lastTurn(id).emit({ type: 'done' });
+  await settled();
+  expect(sent()).toEqual(['一', '谢谢']);
 });
 
 it('gives the message back if a new task is stopped while its expert is loading', async () => {

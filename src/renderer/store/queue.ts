@@ -305,6 +305,8 @@ export function createQueueSlice(context: StoreContext): QueueSlice {
     removeQueuedSend(conversationId, entryId) {
       const queue = queueOf(conversationId);
       const kept = queue.filter(({ id }) => id !== entryId);
+      // What the user writes in its place goes next.
+      if (next().get(conversationId) === entryId) next().delete(conversationId);
       if (kept.length < queue.length) setQueue(conversationId, kept);
     },
     reorderQueuedSends(conversationId, entryIds) {

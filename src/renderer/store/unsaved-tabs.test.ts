@@ -1,4 +1,4 @@
-import { expect, test } from 'vitest';
+import { expect, test, vi } from 'vitest';
 import type { DockElementContextPayload } from '#shared/chat/elements';
 import { findUnsavedTabs, holdUnsavedTab, saveTabs, settleUnsavedFiles, useWaitingFileUse } from './unsaved-tabs.ts';
 
@@ -30,6 +30,7 @@ test('a question that may mean an unsaved file waits for the user’s answer', a
   async function asks(tab: typeof report, text: string, dockElements: DockElementContextPayload[] = []) {
     const release = holdUnsavedTab('report', tab);
     const settled = settleUnsavedFiles([], { text, dockElements });
+    await Promise.resolve();
     const { use } = useWaitingFileUse.getState();
     use?.answer(true);
     expect(await settled).toBe(true);
@@ -50,6 +51,19 @@ test('a question that may mean an unsaved file waits for the user’s answer', a
 
   holdUnsavedTab('report', report);
   const settled = settleUnsavedFiles(['/work/报告.docx']);
+  await Promise.resolve();
   useWaitingFileUse.getState().use!.answer(false);
   expect(await settled).toBe(false);
+});
+
+test('the questions of two tasks follow each other', async () => {
+  const tabs = ['甲', '乙'].map((name) => ({ name, path: `/${name}`, save: async () => true }));
+  const releases = tabs.map((tab) => holdUnsavedTab(tab.name, tab));
+  const settled = Promise.all(tabs.map(({ path }) => settleUnsavedFiles([path])));
+  for (const { name } of tabs) {
+    await vi.waitFor(() => expect(useWaitingFileUse.getState().use?.tabIds).toEqual([name]));
+    useWaitingFileUse.getState().use!.answer(true);
+  }
+  expect(await settled).toEqual([true, true]);
+  for (const release of releases) release();
 });

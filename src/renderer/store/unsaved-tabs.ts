@@ -1,5 +1,5 @@
 import { create } from 'zustand';
-import { withTimeout } from '#shared/lib/async';
+import { SerialQueue, withTimeout } from '#shared/lib/async';
 import { type ComposerDraft, fileKey } from '../chat-model/composer-draft.ts';
 import { without } from './records.ts';
 
@@ -88,7 +88,12 @@ export const useWaitingFileUse = create<{ use?: FileUse }>(() => ({}));
 interface Question extends Pick<ComposerDraft, 'text' | 'dockElements'> {
   /** Whether it was asked about before, and has waited since. Only what has changed meanwhile is asked about again. */
   hasWaited?: boolean;
+  /** Whether the user has gone on to another task, whose documents it can't mean. */
+  isElsewhere?: boolean;
 }
+
+/** The queues of several tasks may have to ask at once. */
+const asking = new SerialQueue();
 
 /** How many changes a document had when the user decided not to save them, by tab id. Known only for one in front. */
 const leftUnsaved = new Map<string, number | undefined>();
@@ -96,13 +101,14 @@ const leftUnsaved = new Map<string, number | undefined>();
 const changesOf = (tab: UnsavedTab) => ('countChanges' in tab ? tab.countChanges?.() : undefined);
 
 /** Whether the agent may need the document's file to answer the question. */
-function isMeant({ text, dockElements }: Question, tabId: string, { name, countChanges }: EditorTab): boolean {
+function isMeant(question: Question, tabId: string, { name, countChanges }: EditorTab): boolean {
+  const { text, dockElements, isElsewhere } = question;
   if (text.includes(name)) return true;
   const picked = dockElements.filter((element) => element.tabId === tabId);
   // The agent rewrites these in the editor, where it sees all changes.
   if (picked.length > 0) return !picked.every(({ editable }) => editable);
   // "Translate this" means what the user sees.
-  return countChanges !== undefined && countChanges() !== leftUnsaved.get(tabId);
+  return !isElsewhere && countChanges !== undefined && countChanges() !== leftUnsaved.get(tabId);
 }
 
 /**
@@ -117,8 +123,15 @@ export async function settleUnsavedFiles(paths: readonly string[], question?: Qu
     (keys.has(fileKey(tab.path)) || (question && isMeant(question, id, tab)));
   const isKnown = (id: string, tab: UnsavedTab) =>
     question?.hasWaited && leftUnsaved.has(id) && leftUnsaved.get(id) === changesOf(tab);
-  const tabs = Object.entries(useUnsavedTabs.getState());
-  const tabIds = tabs.flatMap(([id, tab]) => (isUsed(id, tab) && !isKnown(id, tab) ? [id] : []));
+  const findTabs = () =>
+    Object.entries(useUnsavedTabs.getState()).flatMap(([id, tab]) =>
+      isUsed(id, tab) && !isKnown(id, tab) ? [id] : [],
+    );
+  // The answer to another task's question may have settled this one too.
+  return findTabs().length === 0 || asking.run(() => ask(findTabs()));
+}
+
+async function ask(tabIds: string[]): Promise<boolean> {
   if (tabIds.length === 0) return true;
   const mayProceed = await new Promise<boolean>((answer) => useWaitingFileUse.setState({ use: { tabIds, answer } }));
   useWaitingFileUse.setState({ use: undefined });
