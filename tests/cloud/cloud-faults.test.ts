@@ -105,6 +105,6 @@ test('files of one name stay apart, and a rejected file stays rejected, also aft
   await restartApp();
   const contents = await Promise.all((await filesOf(twins.id)).map(({ url }) => readFile(url!, 'utf8')));
   expect([contents.length, new Set(contents).size]).toEqual([2, 2]);
-  expect(await filesOf(video.id)).toMatchObject([{ url: expect.stringMatching(/downloads.演示\.mp4$/) }]);
+  expect(await filesOf(video.id)).toMatchObject([{ url: expect.stringMatching(/cloud-files.*演示\.mp4$/) }]);
   expect(await filesOf(rejected.id)).toMatchObject([{ fileError: 'risk-rejected' }]);
 });

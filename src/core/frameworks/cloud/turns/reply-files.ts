@@ -59,13 +59,14 @@ export function handleFilePart(deps: ReplyFileDeps, task: CloudActiveTask, file:
   const download: DownloadCloudFile = (request) => downloadCloudFile({ ...request, signal });
   const input = { name, url, ...(mimeType && { mimeType }), sessionId: conversationId, interactionId: taskId };
   const crashed = () => failure(url, isVideo(name, mimeType) ? '下载器异常' : undefined);
-  task.pendingFiles.set(pending, fetchFile(deps, download, input).catch(crashed).then(emit));
+  task.pendingFiles.set(pending, fetchFile(deps, download, input, signal).catch(crashed).then(emit));
 }
 
 async function fetchFile(
   deps: ReplyFileDeps,
   download: DownloadCloudFile,
   file: CloudFileModerationInput,
+  ended: AbortSignal,
 ): Promise<Partial<FileBlock>> {
   const { store } = deps;
   const { url, sessionId: conversationId } = file;
@@ -74,6 +75,8 @@ async function fetchFile(
     destDir: store.filesDir(conversationId),
     download,
     moderate: (input) => moderateFile(deps, input),
+    // The backfill has taken over.
+    isStale: () => ended.aborted,
   });
   switch (outcome.kind) {
     case 'local':
