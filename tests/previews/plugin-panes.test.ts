@@ -1,4 +1,6 @@
 import { execFileSync } from 'node:child_process';
+import { rmSync } from 'node:fs';
+import { join } from 'node:path';
 import { beforeAll, expect, test } from 'vitest';
 import { xlsxOf } from '#shared/workbook/testing/xlsx';
 import { audit } from '../support/audit.ts';
@@ -92,6 +94,29 @@ test('the code review pane follows the changes and asks the agent for a review',
 
   await pane.getByRole('button', { name: '开始审查' }).click();
   await page.getByTestId('chat-page').getByText('变更文件：a.txt、main.js').first().waitFor();
+});
+
+test('the code review pane keeps the file that is read, and copies one side of it', async () => {
+  const pane = review();
+  git('add', '.');
+  git('commit', '--quiet', '-m', '存档');
+  await pane.getByText('没有未提交的变更').waitFor();
+  await files.write('src/main.js', 'one\n\ntwo\n');
+  const half = (text: string) => pane.locator('[data-tone="add"]').filter({ hasText: text });
+  await half('one').waitFor();
+  for (let index = 0; index < 200; index += 1) await files.write(`modules/${index}.js`, '');
+  await pane.getByText('201 个文件').waitFor();
+  const rows = pane.getByRole('group', { name: '变更文件' }).getByRole('button');
+  expect(await rows.count()).toBeLessThan(100);
+
+  const [start, end] = [await half('one').boundingBox(), await half('two').boundingBox()];
+  await page.mouse.move(start!.x + 41, start!.y + 10);
+  await page.mouse.down();
+  await page.mouse.move(end!.x + end!.width - 20, end!.y + 10, { steps: 3 });
+  await page.mouse.up();
+  expect((await copiedText(page)).trim()).toBe('one\n\ntwo');
+  rmSync(join(files.folder, 'modules'), { recursive: true });
+  await pane.getByText('1 个文件').waitFor();
 });
 
 test('the code review pane lists every kind of change, and a branch switch that would lose one is refused', async () => {

@@ -1,6 +1,7 @@
 import { RefreshCw } from 'lucide-react';
-import { useState } from 'react';
+import { useMemo, useState } from 'react';
 import type { FolderOwner } from '#shared/bridge/files';
+import type { ReviewDiffResult } from '#shared/files/review';
 import { zarn } from '../bridge/zarn.ts';
 import { isRunActive } from '../chat-model/run.ts';
 import { showToast, useAppStore } from '../store/index.ts';
@@ -8,7 +9,8 @@ import { useColumnResize } from '../ui/use-column-resize.ts';
 import { BranchMenu } from './branch-menu.tsx';
 import { DiffScroller } from './diff-scroller.tsx';
 import { FullFileView, HunkView } from './diff-view.tsx';
-import { FileRow, LineCounts } from './file-row.tsx';
+import { FileList } from './file-list.tsx';
+import { LineCounts } from './file-row.tsx';
 import { reviewFileList, reviewPrompt } from './review-files.ts';
 import { reviewErrorText, useReview } from './use-review.ts';
 import styles from './code-review-pane.module.css';
@@ -30,8 +32,10 @@ export function CodeReviewPane({ active, ctx: { workspaceId, conversationId, hos
   const [isSent, setSent] = useState(false);
   const { width, isResizing, splitter } = useColumnResize(LIST_WIDTH);
 
-  const files = reviewFileList(diff);
+  const files = useMemo(() => reviewFileList(diff), [diff]);
   const selected = files.find(({ filePath }) => filePath === selectedPath) ?? files[0];
+  // A new file that comes before it in the list doesn't take its place.
+  if (selected && selected.filePath !== selectedPath) setSelectedPath(selected.filePath);
   // With incomplete hunks, changed lines would be shown as unchanged.
   const hasWholeFile = !!selected && selected.hunks.length > 0 && !selected.isDeletedFile && !selected.isTruncated;
   const isWholeFile = wantsWholeFile && hasWholeFile;
@@ -79,17 +83,13 @@ export function CodeReviewPane({ active, ctx: { workspaceId, conversationId, hos
       </div>
       {selected ? (
         <div className={`${styles.body} ${isResizing ? styles.resizing : ''}`}>
-          <div className={styles.list} style={{ width }} role="group" aria-label="变更文件">
-            {files.map((file) => (
-              <FileRow
-                key={file.filePath}
-                file={file}
-                hostPath={hostPath}
-                isSelected={file === selected}
-                onSelect={() => setSelectedPath(file.filePath)}
-              />
-            ))}
-          </div>
+          <FileList
+            files={files}
+            hostPath={hostPath}
+            selected={selected}
+            style={{ width }}
+            onSelect={setSelectedPath}
+          />
           <div className={styles.splitter} role="separator" aria-orientation="vertical" {...splitter} />
           <DiffScroller key={`${selected.filePath}|${isWholeFile}`}>
             {isWholeFile ? <FullFileView owner={owner} file={selected} /> : <HunkView file={selected} />}
@@ -97,9 +97,13 @@ export function CodeReviewPane({ active, ctx: { workspaceId, conversationId, hos
         </div>
       ) : (
         <p className={styles.notice} role="status">
-          {error ?? (diff ? '没有未提交的变更' : '加载中…')}
+          {error ?? (diff ? nothingChanged(diff) : '加载中…')}
         </p>
       )}
     </div>
   );
+}
+
+function nothingChanged({ hasSubmodules }: ReviewDiffResult): string {
+  return hasSubmodules ? '没有未提交的变更（不含子模块内的变更）' : '没有未提交的变更';
 }

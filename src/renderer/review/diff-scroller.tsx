@@ -25,6 +25,12 @@ export function DiffScroller({ children }: { children: ReactNode }) {
     return () => observer.disconnect();
   }, []);
 
+  /** A selection stays on the side where it began. Otherwise both versions of each line would be copied. */
+  function keepSide({ target, currentTarget }: PointerEvent<HTMLElement>): void {
+    const half = (target as Element).closest('[data-tone]');
+    currentTarget.dataset.side = half ? (half.nextElementSibling ? 'old' : 'new') : '';
+  }
+
   const track = Math.max(MIN_TRACK_PX, client);
   const thumb = Math.max(MIN_THUMB_PX, (client / Math.max(1, height)) * track);
   const travel = Math.max(1, track - thumb);
@@ -54,6 +60,7 @@ export function DiffScroller({ children }: { children: ReactNode }) {
         role="region"
         aria-label="文件差异"
         tabIndex={0}
+        onPointerDown={keepSide}
         onScroll={({ currentTarget }) => setMetrics(metricsOf(currentTarget))}
       >
         <div>{children}</div>

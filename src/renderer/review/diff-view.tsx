@@ -15,9 +15,12 @@ import styles from './diff-view.module.css';
 
 /** The changed parts of a file, old and new side by side. */
 export const HunkView = memo(function HunkView({ file }: { file: ReviewDiffFile }) {
-  if (file.hunks.length === 0) return <p className={styles.note}>该文件没有可显示的文本差异</p>;
+  if (file.hunks.length === 0) {
+    return <p className={styles.note}>{file.isTruncated ? '差异过长，无法显示' : '该文件没有可显示的文本差异'}</p>;
+  }
   return (
     <>
+      {file.isTruncated && <p className={styles.note}>差异过长，仅显示前面的部分</p>}
       {file.hunks.map((hunk, index) => (
         <Fragment key={index}>
           <div className={styles.hunk}>
@@ -31,7 +34,6 @@ export const HunkView = memo(function HunkView({ file }: { file: ReviewDiffFile 
           ))}
         </Fragment>
       ))}
-      {file.isTruncated && <p className={styles.note}>差异过长，仅显示前面的部分</p>}
     </>
   );
 });
@@ -71,11 +73,12 @@ function toneOfCell(cell: FullFileCell | null, change: Tone): Tone {
   return cell.changed ? change : 'context';
 }
 
+/** An empty line has a line break, or it would be missing from what is copied. */
 function Half({ no, text, tone }: { no?: number | null; text?: string; tone: Tone }) {
   return (
     <div className={styles.half} data-tone={tone}>
       <span className={styles.number}>{no || ''}</span>
-      <span className={styles.text}>{text && visibleText(text)}</span>
+      <span className={styles.text}>{text === '' ? '\n' : text && visibleText(text)}</span>
     </div>
   );
 }

@@ -7,17 +7,19 @@ import styles from './code-review-pane.module.css';
 interface FileRowProps {
   file: ReviewDiffFile;
   hostPath?: string;
+  height: number;
   isSelected: boolean;
   onSelect(): void;
 }
 
-export function FileRow({ file, hostPath, isSelected, onSelect }: FileRowProps) {
+export function FileRow({ file, hostPath, height, isSelected, onSelect }: FileRowProps) {
   const name = visibleText(reviewFileDisplayName(file.filePath));
   const folder = visibleText(reviewFileRelativeDir(file.filePath, hostPath));
   return (
     <button
       type="button"
       className={styles.file}
+      style={{ height }}
       title={[folder, name].filter(Boolean).join('/') || file.filePath}
       aria-current={isSelected}
       onClick={onSelect}

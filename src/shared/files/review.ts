@@ -29,6 +29,8 @@ export interface ReviewDiffFile {
 export interface ReviewDiffResult {
   type: 'list';
   turns: [];
+  /** Changes within submodules aren't listed. Set only when nothing else changed. */
+  hasSubmodules?: true;
   /** Absent when nothing changed. */
   gitDiff?: {
     stats: { filesChanged: number; linesAdded: number; linesRemoved: number };

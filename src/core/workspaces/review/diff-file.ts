@@ -30,6 +30,13 @@ export function toReviewDiffFile(patch: GitFilePatch, filePath: string, isCut = 
   };
 }
 
+/** Joins the removal of a file with the addition of what has taken its place. */
+export function joinPatches(removed: ReviewDiffFile, added: ReviewDiffFile): ReviewDiffFile {
+  const hunks = [...removed.hunks, ...added.hunks];
+  const isTruncated = removed.isTruncated || added.isTruncated;
+  return { ...added, status: 'modified', isNewFile: false, hunks, isTruncated, ...countLines(hunks) };
+}
+
 /** Builds the diff of a new file, with every line added. Without `content`, the diff has no hunks. */
 export function buildUntrackedFile(
   filePath: string,
@@ -64,13 +71,32 @@ function keepLines(hunks: ReviewDiffHunk[], limit: number): { hunks: ReviewDiffH
   let left = limit;
   for (const hunk of hunks) {
     if (hunk.lines.length > left) {
-      if (left > 0) kept.push({ ...hunk, lines: hunk.lines.slice(0, left) });
+      const lines = startOfLines(hunk.lines, left);
+      if (lines.length > 0) kept.push({ ...hunk, lines });
       return { hunks: kept, isTruncated: true };
     }
     kept.push(hunk);
     left -= hunk.lines.length;
   }
   return { hunks: kept, isTruncated: false };
+}
+
+/** Cuts both sides at the same row: git lists all removed lines of a change first, which would look like a deletion. */
+function startOfLines(lines: string[], limit: number): string[] {
+  let top = 0;
+  let removed = 0;
+  let added = 0;
+  const rows = lines.map((line) => {
+    if (line.startsWith('\\')) return top + Math.max(removed, added) - 1;
+    if (line.startsWith('+')) return top + added++;
+    if (line.startsWith('-') && added === 0) return top + removed++;
+    top += Math.max(removed, added);
+    removed = line.startsWith('-') ? 1 : 0;
+    added = 0;
+    return removed ? top : top++;
+  });
+  const end = rows.toSorted((a, b) => a - b)[limit]!;
+  return lines.filter((_, index) => rows[index]! < end);
 }
 
 function statusOf({ isNewFile, isDeletedFile, isBinary, path, oldPath }: GitFilePatch): ReviewFileStatus {

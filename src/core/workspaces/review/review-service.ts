@@ -9,9 +9,10 @@ import type {
   ReviewDiffResult,
   ReviewWatch,
 } from '#shared/files/review';
+import { mapLimited } from '#shared/lib/async';
 import { ZarnError, errorCode, errorMessage } from '#shared/lib/errors';
 import { resolveExistingDir } from '../existing-dir.ts';
-import { toReviewDiffFile } from './diff-file.ts';
+import { joinPatches, toReviewDiffFile } from './diff-file.ts';
 import { type RunGit, createGit } from './git.ts';
 import { withoutRepositoryPrograms } from './inspect.ts';
 import { parseGitDiffPatch } from './patch.ts';
@@ -27,7 +28,7 @@ export interface ReviewGitDeps {
 }
 
 const GIT_MAX_BUFFER_PATCH = 64 * 1024 * 1024;
-const FINGERPRINT_FILES = 500;
+const STATS_AT_ONCE = 32;
 const PATCH_FORMAT = ['--patch', '--no-color', '--no-ext-diff', '--no-textconv', '--find-renames'];
 
 /** Provides a working tree's uncommitted changes and its branches. */
@@ -67,21 +68,27 @@ export class ReviewGitService {
 
   async getDiff(root: string): Promise<ReviewDiffResult> {
     const pathOf = await this.#openWorktree(root);
-    const base = (await this.#exists(root, 'HEAD')) ? 'HEAD' : '--cached';
+    // Before the first commit, the files are compared with an empty tree.
+    const base = (await this.#exists(root, 'HEAD'))
+      ? 'HEAD'
+      : await this.#gitText(root, ['hash-object', '-t', 'tree', '/dev/null']);
     const [patch, untracked] = await Promise.all([
       this.#inspect(root, ['diff', base, ...PATCH_FORMAT], { maxBuffer: GIT_MAX_BUFFER_PATCH }),
-      this.#git(root, ['ls-files', '--others', '--exclude-standard', '-z']),
+      this.#git(root, ['ls-files', '--others', '--exclude-standard', '--full-name', '-z', ':/']),
     ]);
     const tracked = await readPatch(patch, pathOf);
     const known = new Set(tracked.map(({ filePath }) => filePath));
     const others = String(untracked)
       .split('\0')
       .filter(Boolean)
-      .map((name) => resolve(root, name))
+      .map(pathOf)
       .filter((path) => !known.has(path));
 
     const files = [...tracked, ...(await readUntrackedFiles(others))];
-    if (files.length === 0) return { type: 'list', turns: [] };
+    if (files.length === 0) {
+      const hasSubmodules = !!(await stat(pathOf('.gitmodules')).catch(() => undefined));
+      return { type: 'list', turns: [], ...(hasSubmodules && { hasSubmodules }) };
+    }
     const sum = (count: 'linesAdded' | 'linesRemoved') => files.reduce((total, file) => total + file[count], 0);
     return {
       type: 'list',
@@ -131,12 +138,11 @@ export class ReviewGitService {
     ]);
     if (status === undefined) return `${head}\nERR`;
     const paths = changedPaths(status);
-    const files = paths.slice(0, FINGERPRINT_FILES).map(async (path) => {
+    const files = await mapLimited(paths, STATS_AT_ONCE, async (path) => {
       const found = await stat(resolve(top, path)).catch(() => undefined);
       return found ? `${path}|${found.mtimeMs}|${found.size}` : `${path}|gone`;
     });
-    const count = `n=${paths.length}${paths.length > FINGERPRINT_FILES ? '+TRUNC' : ''}`;
-    return [head, status, count, ...(await Promise.all(files))].join('\n');
+    return [head, status, ...files].join('\n');
   }
 
   async watch(root: string, onChanged: (watchId: string) => void): Promise<ReviewWatch> {
@@ -199,7 +205,12 @@ async function readPatch(bytes: Buffer, pathOf: (name: string) => string): Promi
     const next = bytes.indexOf('\ndiff --git ', start);
     const end = next < 0 ? bytes.length : next + 1;
     const { text, isCut } = decodeStart(bytes.subarray(start, end));
-    for (const file of parseGitDiffPatch(text)) files.push(toReviewDiffFile(file, pathOf(file.path), isCut));
+    for (const patch of parseGitDiffPatch(text)) {
+      const file = toReviewDiffFile(patch, pathOf(patch.path), isCut);
+      // A file that became a symlink, or the reverse, has two patches.
+      if (files.at(-1)?.filePath === file.filePath) files.push(joinPatches(files.pop()!, file));
+      else files.push(file);
+    }
     start = end;
     await setImmediate();
   }

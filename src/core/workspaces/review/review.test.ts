@@ -89,6 +89,25 @@ test('parses the paths of a patch for every kind of name and change', () => {
   expect(parseHunkHeader('@@ what @@')).toBeUndefined();
 });
 
+test('a file that became a symlink keeps the lines that it lost', async ({ skip }) => {
+  skip(process.platform === 'win32');
+  await put('a', 'one\ntwo\n');
+  commit();
+  await rm(join(top, 'a'));
+  await symlink('elsewhere', join(top, 'a'));
+  const { gitDiff } = await service.getDiff(top);
+  expect(gitDiff).toMatchObject({
+    stats: { filesChanged: 1, linesAdded: 1, linesRemoved: 2 },
+    files: { [join(top, 'a')]: { status: 'modified', isNewFile: false, isDeletedFile: false } },
+  });
+});
+
+test('says that changes within submodules are not listed', async () => {
+  await put('.gitmodules', '');
+  commit();
+  expect(await service.getDiff(top)).toEqual({ type: 'list', turns: [], hasSubmodules: true });
+});
+
 test('rejects when the folder no longer exists', async () => {
   await rm(top, { recursive: true });
   const calls = [
@@ -110,6 +129,9 @@ test('truncates a long diff inside a hunk', () => {
   expect(cut).toMatchObject({ isTruncated: true, linesAdded: 5000, hunks: [{}, { oldLines: 9 }] });
   const full = toReviewDiffFile({ ...patch!, hunks: [hunk(5000), hunk(1)] }, '/a');
   expect([full.isTruncated, full.hunks.length]).toEqual([true, 1]);
+  const lines = [' a', ...Array.from({ length: 8000 }, (_, index) => (index < 4000 ? '-x' : '+y'))];
+  const reformatted = toReviewDiffFile({ ...patch!, hunks: [{ ...hunk(0), lines }] }, '/a');
+  expect(reformatted).toMatchObject({ isTruncated: true, linesAdded: 2499, linesRemoved: 2499 });
 
   const content = { text: 'a\r\nb\nc\n', isBinary: false, isCut: false };
   expect(buildUntrackedFile('/a', content)).toMatchObject({ isTruncated: false, linesAdded: 3 });
@@ -135,10 +157,13 @@ test('only the start of a huge changed file is read, and the other files whole',
 test('handles a subfolder of a repository without commits', async () => {
   await put('staged.txt', 'a\n');
   git('add', '.');
+  await put('staged.txt', 'changed\n');
   await put('docs/新.txt', 'b');
   await put('elsewhere.txt', 'c');
   const { gitDiff } = await service.getDiff(join(top, 'docs'));
-  expect(Object.keys(gitDiff!.files)).toEqual([join(top, 'staged.txt'), join(top, 'docs/新.txt')]);
+  const paths = ['staged.txt', 'docs/新.txt', 'elsewhere.txt'].map((name) => join(top, name));
+  expect(Object.keys(gitDiff!.files)).toEqual(paths);
+  expect(gitDiff!.files[paths[0]!]!.hunks[0]!.lines).toEqual(['+changed']);
   expect(await service.listBranches(top)).toEqual({ current: '', local: [], remote: [] });
   await expect(service.getDiff(home)).rejects.toThrow('目录不是 git 仓库');
   vi.stubEnv('PATH', `.:${home}`);
@@ -296,7 +321,12 @@ test('notifies about file changes, commits and other branches', async () => {
   await expect.poll(() => changes).toEqual([watchId]);
   commit();
   await expect.poll(() => changes.length).toBeGreaterThan(1);
+  for (let file = 0; file < 600; file += 1) await put(`modules/${file}`, '');
+  await put('src', 'old');
+  const crowded = await service.fingerprint(top);
+  await put('src', 'newer');
   const before = await service.fingerprint(top);
+  expect(before).not.toBe(crowded);
   git('switch', '--quiet', '--create', 'feature');
   expect(await service.fingerprint(top)).not.toBe(before);
   service.unwatch(watchId);

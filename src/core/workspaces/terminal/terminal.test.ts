@@ -136,6 +136,8 @@ test('a pseudo-terminal passes Ctrl-C on to the running command', async ({ skip 
   const terminals = new WorkspaceTerminal({ platform: { ...platform, terminal }, getProvidedDirs: () => [] });
   const shell = await open(terminals);
   expect(shell.pty).toBe(true);
+  terminals.write(shell.id, 'echo "<$TERM>"\n');
+  await vi.waitFor(() => expect(shell.text()).toContain('<xterm-256color>'));
   // One process group: the shell itself could miss the key between two commands.
   const script = 'trap "exit 5" INT; echo rea""dy; while :; do sleep 0.1; done';
   terminals.write(shell.id, `sh -c '${script}'; exit $?\n`);
