@@ -89,6 +89,15 @@ async function comment(tabId: string) {
   return (result!.elements as { ref: string; label: string; fields: object }[]).at(-1)!;
 }
 
+async function paste(text: string): Promise<void> {
+  await page.evaluate((content) => {
+    const clipboardData = new DataTransfer();
+    clipboardData.setData('text/plain', content);
+    const event = new ClipboardEvent('paste', { clipboardData, bubbles: true, cancelable: true });
+    document.activeElement!.dispatchEvent(event);
+  }, text);
+}
+
 test('cells are typed, composed, formatted, undone and saved into the original file', async () => {
   await open('销售.xlsx', SALES);
   await audit('sheet editor', GRID);
@@ -471,6 +480,31 @@ test('dates and amounts in the form that cells show them are numbers, and keep t
   // A new formula takes the format of what it names; one that is only computed again keeps its own.
   expect(['A3', 'B3'].map((address) => cell(address)?.value)).toEqual([1500, 1500]);
   expect(['A3', 'B3'].map((address) => cell(address)?.numberFormat)).toEqual([undefined, formats[1]]);
+});
+
+test('dates, shares and amounts in the form of other countries keep their meaning, typed and pasted', async () => {
+  const styles =
+    '<numFmts><numFmt numFmtId="200" formatCode="#,##0.00 &quot;€&quot;"/></numFmts><cellXfs><xf/><xf numFmtId="200"/><xf numFmtId="14"/></cellXfs>';
+  await open(
+    '外币.xlsx',
+    xlsxOf([{ name: '表', rows: [['<c s="1"><v>1</v></c>', '<c s="2"><v>46000.5</v></c>']] }], { styles }),
+  );
+  await editor.type('A1', '2,500');
+  await editor.type('B1', '1/3/2026');
+  await editor.type('C1', '1/3/2026');
+  await editor.type('D1', '2,5%');
+  await editor.select('A3');
+  await paste('1/3/2026\t12/30/2026\t2,5%\t1.3.2026');
+  await editor.select('A4');
+  await paste('1/3/2026');
+  await save();
+  const cell = await cellsOnDisk('外币.xlsx');
+  expect(['A1', 'B1', 'C1', 'D1'].map((address) => cell(address)?.value)).toEqual([2500, 46_025, 46_025, 0.025]);
+  expect(cell('A1')?.numberFormat).toContain('€');
+  expect(cell('C1')?.numberFormat).toBe('m/d/yyyy');
+  expect(['A3', 'B3', 'C3', 'D3', 'A4'].map((address) => cell(address)?.value)).toEqual([
+    46_025, 46_386, 0.025, 46_082, 46_025,
+  ]);
 });
 
 /** Inserts a row above the visible one at that place. */
@@ -1235,12 +1269,7 @@ test('inserting a row asks what may be lost, and the export keeps formulas and c
 test('a pasted list that is longer than the grid, a hidden row and a wider column are saved without a question', async () => {
   await open('长表.xlsx', SALES);
   await editor.select('D1');
-  await page.evaluate(() => {
-    const clipboardData = new DataTransfer();
-    clipboardData.setData('text/plain', Array.from({ length: 300 }, (_, index) => `第${index}行`).join('\n'));
-    const paste = new ClipboardEvent('paste', { clipboardData, bubbles: true, cancelable: true });
-    document.activeElement!.dispatchEvent(paste);
-  });
+  await paste(Array.from({ length: 300 }, (_, index) => `第${index}行`).join('\n'));
   await editor.state('未保存').waitFor();
   await editor.canvas.click({ button: 'right', position: { x: 20, y: 70 } });
   await page.getByText('隐藏选中行').click();

@@ -11,6 +11,7 @@ import { type GridSheet, type LoadedWorkbook, entriesOf } from '#shared/workbook
 import { followSheetRanges } from './sheet-ranges.ts';
 import { keepArrayValues } from './whole-arrays.ts';
 import './number-display.ts';
+import './separators.ts';
 import '@univerjs/preset-sheets-core/lib/index.css';
 import '@univerjs/preset-sheets-drawing/lib/index.css';
 

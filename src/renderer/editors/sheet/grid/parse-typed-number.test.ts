@@ -1,5 +1,6 @@
 import { DateSystem } from '@univerjs/presets';
 import { expect, test } from 'vitest';
+import { toGridHtml } from './grid-text.ts';
 import { parseTypedNumber } from './parse-typed-number.ts';
 
 test.each([
@@ -24,7 +25,27 @@ test.each([
   ['0.00', '1-2', undefined],
   ['0.00', '3元', undefined],
   ['[>=10000]0\\.0,"万";0', '20.5万', undefined],
+  ['General', '1/3/2026', { v: 46_025, pattern: 'm/d/yyyy' }],
+  ['General', '12-30-26', { v: 46_386, pattern: 'mm-dd-yyyy' }],
+  ['m/d/yyyy', '1/3/2026 12:00', { v: 46_025.5 }],
+  ['dd/mm/yyyy', '1/3/2026', { v: 46_082 }],
+  ['General', '1.3.2026', undefined],
+  ['General', '2,5%', { v: 0.025, pattern: '0.00%' }],
+  ['General', '1,5e3', { v: 1500, pattern: '0.00E+00' }],
+  ['General', '￥1,234', { v: 1234, pattern: '¥#,##0' }],
+  ['#,##0.00 "€"', '2,500', { v: 2500 }],
 ])('in a cell with the format %s, %s is %o', (format, text, number) => {
   const cell = { format, value: 45_000, dateSystem: DateSystem.Date1900 };
   expect(parseTypedNumber(text, cell)).toEqual(number);
+});
+
+test.each([
+  ['1/3/2026', '2026/1/3'],
+  [
+    '<table><tr><td class="a">1/3/2026</td><td>12/30/2026 8:00</td><td>2,5%</td></tr></table>',
+    '<table><tr><td class="a">2026/1/3</td><td>2026/12/30 8:00</td><td>2.5%</td></tr></table>',
+  ],
+  ['<td>1.3.2026</td><td>2,500</td><td>13/1/2026</td>', '<td>1.3.2026</td><td>2,500</td><td>13/1/2026</td>'],
+])('of what is pasted, %s is read as %s', (html, readable) => {
+  expect(toGridHtml(html)).toBe(readable);
 });

@@ -27,7 +27,7 @@ import { keepRemovedLines } from './removed-lines.ts';
 import { keepFormats } from './result-formats.ts';
 import { completeSelectedLines } from './selected-lines.ts';
 import { ShiftLog, type ShiftParams } from './shift-log.ts';
-import { readTypedNumbers, typedCellOf } from './typed-numbers.ts';
+import { readPastedNumbers, readTypedNumbers, typedCellOf } from './typed-numbers.ts';
 import { followTables } from './typed-tables.ts';
 import { showUndoneMoves } from './undone-moves.ts';
 import { isInArray, keepArraysWhole } from './whole-arrays.ts';
@@ -119,6 +119,7 @@ export class SheetGrid implements CellGrid {
     copyResults(this.#parts);
     limitSuggestionKeys(this.#parts);
     readTypedNumbers(this.#parts);
+    readPastedNumbers(this.#parts);
     countInsertedLines(this.#parts, followTables(this.#parts, records.tables, this.#shifts));
     lockPictures(this.#parts, () => hooks.onPictureRefused());
     if (hooks.onComment) this.#addCommentEntry(hooks.onComment);
