@@ -53,6 +53,38 @@ const image = (mime: string, content?: Buffer) => {
   return content ? { ...shown, content: content.toString('base64') } : shown;
 };
 
+/** Writes a text in an old encoding, which Node.js can only read. */
+function encode(label: string, text: string): Buffer {
+  const decoder = new TextDecoder(label);
+  const codes = new Map<string, number[]>();
+  for (let lead = 0xff; lead >= 0; lead -= 1) {
+    for (let trail = 0xff; trail >= 0x40; trail -= 1)
+      codes.set(decoder.decode(Uint8Array.of(lead, trail)), [lead, trail]);
+    codes.set(decoder.decode(Uint8Array.of(lead)), [lead]);
+  }
+  return Buffer.from([...text].flatMap((character) => codes.get(character)!));
+}
+
+const KOREAN = '이름,금액,부서\n김민수,1200,영업부\n박지영,980,개발부\n최현우,1500,인사부';
+
+test.each([
+  ['gb18030', '姓名，金额\n张三在社会部工作，这是第一季度的报表', undefined],
+  ['euc-kr', KOREAN, undefined],
+  ['shift_jis', '名前,金額\nすずき,1200\nレポートを送ります', undefined],
+  ['windows-1251', 'Имя;Сумма\nИван Петров;1200', '西里尔文（Windows-1251）'],
+  ['windows-1252', 'Temperatur: 25 °C\nMüller; Größe', '西欧（Windows-1252）'],
+  ['big5', '姓名,金額\n這是第一季的報告，請大家看看', 'Big5'],
+  ['gb18030', '啊', 'GBK'],
+])('a text in %s is recognised: %s', async (label, text, doubtfulEncoding) => {
+  await put('a.csv', encode(label, text));
+  expect(await readWorkspacePreview(scope, 'a.csv', log)).toEqual({
+    ok: true,
+    kind: 'text',
+    content: text,
+    ...(doubtfulEncoding && { doubtfulEncoding }),
+  });
+});
+
 test.each<[string, string | Buffer, object]>([
   ['notes.md', '你好', { ok: true, kind: 'text', content: '你好' }],
   ['wide.txt', Buffer.from('\ufeffab', 'utf16le'), { ok: true, kind: 'text', content: '\ufeffab' }],

@@ -38,8 +38,8 @@ export async function readWorkspacePreview(
     if (refusal) return refusal;
     const bytes = await readFile(path);
     if (kind === 'text') {
-      const content = decodeTextPreview(bytes);
-      return content === undefined ? { ok: false, error: '二进制文件' } : { ok: true, kind, content };
+      const text = decodeTextPreview(bytes);
+      return text ? { ok: true, kind, ...text } : { ok: false, error: '二进制文件' };
     }
     if (kind !== 'image') return { ok: true, kind, content: await toBase64(bytes), mime };
     const actual = sniffImageFormat(bytes);

@@ -1,21 +1,30 @@
 import { isAscii, isUtf8 } from 'node:buffer';
+import { guessOldEncoding } from './old-encoding.ts';
 
 const SAMPLE_BYTES = 4096;
 
-/** Returns undefined for binary data. */
-export function decodeTextPreview(bytes: Buffer): string | undefined {
-  if (bytes[0] === 0xff && bytes[1] === 0xfe) return bytes.toString('utf16le');
-  if (bytes[0] === 0xfe && bytes[1] === 0xff) return new TextDecoder('utf-16be').decode(bytes);
-  if (looksLikeUtf16Le(bytes)) return bytes.toString('utf16le');
-  return bytes.includes(0) ? undefined : decodeUtf8OrGbk(bytes);
+export interface DecodedText {
+  content: string;
+  /** The name of the encoding if the text may have another one. */
+  doubtfulEncoding?: string;
 }
 
-/** Chinese programs on Windows often write GBK, which GB 18030 includes. Either may have broken characters. */
-function decodeUtf8OrGbk(bytes: Buffer): string {
+/** Returns undefined for binary data. */
+export function decodeTextPreview(bytes: Buffer): DecodedText | undefined {
+  if (bytes[0] === 0xff && bytes[1] === 0xfe) return { content: bytes.toString('utf16le') };
+  if (bytes[0] === 0xfe && bytes[1] === 0xff) return { content: new TextDecoder('utf-16be').decode(bytes) };
+  if (looksLikeUtf16Le(bytes)) return { content: bytes.toString('utf16le') };
+  return bytes.includes(0) ? undefined : decodeBytes(bytes);
+}
+
+/** Programs on Windows often write the old encoding of their country. It or UTF-8 may have broken characters. */
+function decodeBytes(bytes: Buffer): DecodedText {
   const utf8 = bytes.toString('utf8');
-  if (isUtf8(bytes) || isCutUtf8(bytes)) return utf8;
-  const gbk = new TextDecoder('gb18030').decode(bytes);
-  return damageOf(gbk) < damageOf(utf8) ? gbk : utf8;
+  if (isUtf8(bytes) || isCutUtf8(bytes)) return { content: utf8 };
+  const { label, doubtfulName } = guessOldEncoding(bytes);
+  const content = new TextDecoder(label).decode(bytes);
+  if (damageOf(content) >= damageOf(utf8)) return { content: utf8 };
+  return doubtfulName ? { content, doubtfulEncoding: doubtfulName } : { content };
 }
 
 const damageOf = (text: string) => text.split('\ufffd').length;

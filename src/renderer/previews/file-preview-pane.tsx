@@ -20,7 +20,7 @@ import styles from './viewer.module.css';
 type Preview =
   | { kind: 'pdf' | 'office'; bytes: ArrayBuffer }
   | { kind: 'media' | 'image'; url: string; isEmpty: boolean }
-  | { kind: 'text'; text: string };
+  | { kind: 'text'; text: string; encoding?: string };
 
 export type RenderedKind = Preview['kind'];
 
@@ -70,14 +70,14 @@ function canPreviewInFilePane(path: string): boolean {
   return previewKind(path) !== 'unsupported' && !/^https?:\/\//i.test(path.trim());
 }
 
-function decodePreview({ kind, content, mime }: PreviewContent, path: string): Preview {
+function decodePreview({ kind, content, mime, doubtfulEncoding }: PreviewContent, path: string): Preview {
   const named = previewKind(path);
   if (kind === 'pdf' || named === 'pdf') return { kind: 'pdf', bytes: decodeBase64(content) };
   if (kind === 'binary' || named === 'office') return { kind: 'office', bytes: decodeBase64(content) };
   const shown = (['media', 'image'] as const).find((one) => kind === one || named === one);
   return shown
     ? { kind: shown, url: imageSrcFromPreview(content, mime), isEmpty: !content }
-    : { kind: 'text', text: content };
+    : { kind: 'text', text: content, encoding: doubtfulEncoding };
 }
 
 function Viewer({ preview, ...props }: FilePreviewPaneProps & { preview: Preview }) {
@@ -107,7 +107,16 @@ function Viewer({ preview, ...props }: FilePreviewPaneProps & { preview: Preview
     case 'text':
       if (!preview.text) return <PreviewMessage>文件内容为空</PreviewMessage>;
       if (viewer === 'markdown') return <MarkdownPreview {...props} path={path} text={preview.text} />;
-      return <CodeViewer code={preview.text} path={path} />;
+      return (
+        <>
+          {preview.encoding && (
+            <p className={styles.encoding} role="note">
+              按 {preview.encoding} 编码显示，文字可能不对
+            </p>
+          )}
+          <CodeViewer code={preview.text} path={path} />
+        </>
+      );
   }
 }
 

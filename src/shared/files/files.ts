@@ -72,6 +72,8 @@ export interface FilePreview {
   /** Plain text for the kind "text" and base64 otherwise. */
   content: string;
   mime?: string;
+  /** The name of the encoding in which a text was read if it may have another one. */
+  doubtfulEncoding?: string;
   /** This is a Word document whose PDF may be ready later. */
   isPdfPending?: true;
 }

@@ -38,7 +38,8 @@ function quoteLiterals(format: string): string {
 
 const WEEKDAYS = '日一二三四五六';
 /** Whatever the library gets wrong. Most formats have none of it. */
-const LOCAL = /General.|.General|G\/通用格式|!|a{3}|[0#?]-[0#?]|\\\/|\[(?:\$-|DBNum)|[0#?](?:\\|"|!)\.[^,;]*,/i;
+const LOCAL =
+  /g(?=e(?!n))|General.|.General|G\/通用格式|!|a{3}|[0#?]-[0#?]|\\\/|\[(?:\$-|DBNum)|[0#?](?:\\|"|!)\.[^,;]*,/i;
 
 /** Replaces what only spreadsheet programs know: the system's long date and time, and "!" before a literal. */
 export const withCommonNotation = (format: string) =>
@@ -47,19 +48,34 @@ export const withCommonNotation = (format: string) =>
     .replace(/^\[\$-F400\][^;]*/i, 'h:mm:ss')
     .replace(/"[^"]*"|\\.|!(.)/g, (token, literal?: string) => (literal ? `\\${literal}` : token));
 
+/** Returns "令和8" for "ggge": the name of the era and its year. */
+function japaneseYear(token: string, date: Date): string {
+  const eras = (['narrow', 'long'] as const).map((era) =>
+    new Intl.DateTimeFormat('ja-JP-u-ca-japanese', { era, year: 'numeric', timeZone: 'UTC' }).formatToParts(date),
+  );
+  const [letter = '', name = ''] = eras.map((parts) => parts.find(({ type }) => type === 'era')?.value);
+  const [, marks = '', digits = ''] = /^(g+)(e*)$/i.exec(token) ?? [];
+  const year = eras[0]!.find(({ type }) => type === 'year')?.value.replace('元', '1') ?? '';
+  return [letter, name.slice(0, 1), name][marks.length - 1]! + (digits && year.padStart(digits.length, '0'));
+}
+
 /** Replaces the Chinese notations that the library doesn't know: weekdays, and marks of a language. */
 function withoutLocalNotation(format: string, value: number, date1904: boolean): string {
   const weekday = WEEKDAYS[serialToUtcDate(value, date1904).getUTCDay()] ?? '';
   return withCommonNotation(format)
     .replace(/^(\[\$-0*804\][^;]*?)dddd/i, '$1aaaa')
-    .replace(/"[^"]*"|\\.|\[(?:\$-|DBNum)[^\]]*\]|a{3,4}|(?<=[0#?])-(?=[0#?])/gi, (token) => {
-      // The library would show a "$" for it.
-      if (token.startsWith('[')) return '';
-      // In `0-00-00`, it would leave out the first digits, and take `0\/00` for a fraction.
-      if (token === '-') return '"-"';
-      if (token === '\\/') return '"\u0003"';
-      return /^a/i.test(token) ? `"${token.length === 4 ? '星期' : ''}${weekday}"` : token;
-    });
+    .replace(
+      /"[^"]*"|\\.|\[(?:\$-|DBNum)[^\]]*\]|a{3,4}|(?:g{1,3}e{1,2}|g{2,3})(?![a-z])|(?<=[0#?])-(?=[0#?])/gi,
+      (token) => {
+        // The library would show a "$" for it.
+        if (token.startsWith('[')) return '';
+        // In `0-00-00`, it would leave out the first digits, and take `0\/00` for a fraction.
+        if (token === '-') return '"-"';
+        if (token === '\\/') return '"\u0003"';
+        if (/^g/i.test(token)) return `"${japaneseYear(token, serialToUtcDate(value, date1904))}"`;
+        return /^a/i.test(token) ? `"${token.length === 4 ? '星期' : ''}${weekday}"` : token;
+      },
+    );
 }
 
 /**

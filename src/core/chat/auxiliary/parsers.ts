@@ -1,4 +1,4 @@
-import { cutText } from '#shared/lib/cut-text';
+import { cutToWidth } from '#shared/lib/cut-text';
 import { parseJson } from '#shared/lib/json';
 import { AuxError } from './errors.ts';
 import { POLISH_DELIMITER, TITLE_DELIMITER } from './prompts.ts';
@@ -13,7 +13,8 @@ const POLISH_HEADING = /^\s*\S{0,40}润色(?:后|结果|内容)\S{0,10}[:：]\s*
 export function parseTitle(answer: string): string {
   const title = cleanName(stripFence(between(answer, TITLE_DELIMITER) ?? answer));
   if (!title) throw new AuxError('bad-output', '标题输出为空');
-  return title.length > TITLE_MAX_CHARS ? `${cutText(title, TITLE_MAX_CHARS).trimEnd()}…` : title;
+  const start = cutToWidth(title, TITLE_MAX_CHARS);
+  return start === title ? title : `${start}…`;
 }
 
 export function parseTitleSuggestions(answer: string): string[] {
@@ -60,7 +61,7 @@ function cleanName(text: string): string {
 }
 
 function parseNames(answer: string, maxChars: number): string[] {
-  return parseStringList(answer).flatMap((item) => cutText(cleanName(item), maxChars).trimEnd() || []);
+  return parseStringList(answer).flatMap((item) => cutToWidth(cleanName(item), maxChars) || []);
 }
 
 function firstSuggestions(names: string[], emptyMessage: string): string[] {

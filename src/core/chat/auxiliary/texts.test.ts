@@ -8,6 +8,8 @@ test.each([
   ['“《甲》与《乙》”', '甲与乙'],
   ['```text\n周报\n整理\n```', '周报 整理'],
   ['长'.repeat(30), `${'长'.repeat(24)}…`],
+  ['European Sales Report Analysis', 'European Sales Report Analysis'],
+  ['European Sales Report Analysis for the Second Quarter', 'European Sales Report Analysis for the Second…'],
 ])('the title of %j', (answer, title) => expect(parseTitle(answer)).toBe(title));
 
 test.each([

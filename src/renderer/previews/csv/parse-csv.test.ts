@@ -13,6 +13,14 @@ test.each([
   ['a\rb\n\nc', [['a'], ['b'], [''], ['c']]],
   ['"a,\n""b""",c"d,"e"f"g', [['a,\n"b"', 'c"d', 'ef"g']]],
   ['a\n""', [['a'], ['']]],
+  [
+    'Name;Betrag\nA, B;"1.234,56"',
+    [
+      ['Name', 'Betrag'],
+      ['A, B', '1.234,56'],
+    ],
+  ],
+  ['a;b,c', [['a;b', 'c']]],
   ['a,"open\nend', [['a', 'open\nend']]],
 ])('parses %j', (text, rows) => {
   expect(parseCsvTable(text)).toEqual({ rows, isTruncated: false, totalLines: rows.length });

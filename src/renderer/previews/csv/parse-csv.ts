@@ -13,7 +13,9 @@ export function isCsvPath(path: string): boolean {
 /** A `maxRows` of 0 or less keeps all records. */
 export function parseCsvTable(text: string, maxRows = 5000): CsvTable {
   const rows: string[][] = [];
-  const fieldEnd = /[,\r\n]|$/g;
+  // Where the comma is the decimal sign, spreadsheet programs separate with semicolons.
+  const separator = /^[^,\r\n]*;[^,\r\n]*(?:[\r\n]|$)/.test(text) ? ';' : ',';
+  const fieldEnd = separator === ';' ? /[;\r\n]|$/g : /[,\r\n]|$/g;
   let totalLines = 0;
   let at = text.startsWith('\uFEFF') ? 1 : 0;
 
@@ -34,7 +36,7 @@ export function parseCsvTable(text: string, maxRows = 5000): CsvTable {
 
   while (at < text.length) {
     const record = [readField()];
-    while (text[at] === ',') {
+    while (text[at] === separator) {
       at += 1;
       record.push(readField());
     }

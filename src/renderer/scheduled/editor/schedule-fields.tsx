@@ -90,7 +90,7 @@ function IntervalFields({ form, flavour, onChange }: FieldsProps<IntervalForm>) 
           maxLength={4}
           style={{ width: 72 }}
           value={Number.isNaN(value) ? '' : value}
-          onChange={({ target }) => onChange({ ...form, value: Number.parseInt(target.value, 10) })}
+          onChange={({ target }) => onChange({ ...form, value: Number.parseInt(target.value.normalize('NFKC'), 10) })}
         />
         <FieldSelect
           label="单位"
