@@ -6,12 +6,20 @@ const PASTED_PICTURE = /截图-\d{8}-\d{6}-[\da-f]{4}\.png/g;
 export const isPastedPicture = (fileName: string) => fileName.search(PASTED_PICTURE) >= 0;
 
 const EXTENSION = String.raw`\.(?:docx?|xls[xm]?|pptx?|wps|pdf|csv|txt|md)(?!\w)`;
-const LONG_FILE_NAME = new RegExp(String.raw`([^\s/\\：，。]{4})[^\s/\\：，。]{5,}?([^\s/\\]{4})${EXTENSION}`, 'giu');
+const LONG_FILE_NAME = new RegExp(
+  String.raw`([^\s/\\：，。、]{4})[^\s/\\：，。、]{5,}?([^\s/\\、]{4})${EXTENSION}`,
+  'giu',
+);
 const FILE_NAMES = new RegExp(String.raw`\S+${EXTENSION}(?:\s+\S+${EXTENSION})+`, 'giu');
 
 /** The sidebar shows a dozen letters, which the names of the files would fill before the request. */
 function shortenFileNames(text: string): string {
-  return text.replace(FILE_NAMES, (names) => `${names.split(/\s+/).length} 个文件`).replace(LONG_FILE_NAME, '$1…$2');
+  return text
+    .replace(FILE_NAMES, (names) => {
+      // Without blanks, the request may stand right before the first name.
+      return names === text ? names : `${names.split(/\s+/).length} 个文件`;
+    })
+    .replace(LONG_FILE_NAME, '$1…$2');
 }
 
 /** The title that a task has until it gets an automatic one: the start of its first message. */
