@@ -1,7 +1,9 @@
 import { afterEach, beforeEach, expect, it, onTestFinished, vi } from 'vitest';
 import { IPC } from '#shared/bridge/contract';
+import { RISK_REJECTED } from '#shared/chat/risk';
 import { CONNECTOR_CATALOG } from '#shared/connectors/catalog';
 import type { ConnectorDefinition } from '#shared/connectors/connectors';
+import { ZarnError } from '#shared/lib/errors';
 import type { ComposerEntry } from '../chat-model/composer-entry.ts';
 import { textFromMessage } from '../chat-model/messages.ts';
 import { QUEUED_SENDS_MAX, willQueueGoOn } from './queue.ts';
@@ -173,6 +175,26 @@ it.each(['', ' after a reload'])('does not send a question by itself that the us
   core.lastTurn(id).emit({ type: 'done' });
   await settled();
   expect([first.sent().at(-1), waiting()]).toEqual(['只列出来', ['删掉旧文件']]);
+});
+
+it('keeps a question that is stopped while it is sent, and the answer before it, if the core takes long', async () => {
+  const { core, state, id, submit, waiting } = await openQueue();
+  submit('一');
+  await settled();
+  core.lastTurn(id).emit({ type: 'delta', text: '好' }).emit({ type: 'done' });
+  let cancel = () => {};
+  core.onSend = () =>
+    new Promise((_resolve, reject) => (cancel = () => reject(new ZarnError('', 'FRAMEWORK_CANCELLED'))));
+  core.onAbort = () => {};
+  submit('二');
+  await settled();
+  void state().abortConversation(id);
+  await vi.advanceTimersByTimeAsync(60_000);
+  // The verdict on the answer may come only now.
+  core.turns[0]!.emit({ type: 'error', error: '内容不合规', errorCode: RISK_REJECTED });
+  cancel();
+  await settled();
+  expect([waiting(), state().runs[id]]).toMatchObject([['二'], { riskRejected: true }]);
 });
 
 it('takes a question back that is refused after a reload', async () => {

@@ -321,7 +321,8 @@ export function createQueueSlice(context: StoreContext): QueueSlice {
     onRunTerminal(conversationId, status) {
       const run = get().runs[conversationId];
       // After a reload, no call waits for the send. The agent has had the question, or its turn wouldn't have ended.
-      if (run?.isAskedHere && get().sendingEntries[conversationId]) setSending(conversationId, undefined);
+      if (run?.isAskedHere && run.joinedMidway && get().sendingEntries[conversationId])
+        setSending(conversationId, undefined);
       if (!sendPrioritized(conversationId)) sendWaiting(conversationId, run, status);
     },
     onMissedTurn: (turn) => sendWaiting(turn.conversationId, turn, turn.hasFailed ? 'error' : 'completed'),

@@ -74,7 +74,8 @@ export function createRunKeeper(context: Omit<StoreContext, 'runs'>): RunKeeper 
   async function reconcileRunAfterSilence(conversationId: string): Promise<void> {
     const silent = get().runs[conversationId];
     const openTurns = await zarn.chat.listOpenTurns().catch(() => undefined);
-    const isOver = silent?.isAskedHere && openTurns?.every(({ runId }) => runId !== silent.runId);
+    // How a question that is still being sent ends, the send tells.
+    const isOver = silent?.isAskedHere && silent.runId && openTurns?.every(({ runId }) => runId !== silent.runId);
     await get().refreshConversationMessages(conversationId);
     // The agent need not store how a turn has ended, and its event was lost while the bridge was interrupted.
     const run = get().runs[conversationId];
