@@ -34,6 +34,7 @@ import { measureSidebar } from './sidebar.ts';
 import { measureSlideEditor } from './slide-editor.ts';
 import { measureSlides } from './slides.ts';
 import { measureStart } from './start.ts';
+import { measureSummary } from './summary.ts';
 import { formatTable } from './table.ts';
 import { measureTurnMemory } from './turn-memory.ts';
 import { measureWordTyping } from './word-typing.ts';
@@ -61,6 +62,7 @@ const MEASURES: Record<string, Measure> = {
   pdf: measurePdf,
   photos: measurePhotos,
   workbook: measureWorkbook,
+  summary: measureSummary,
   'sheet-editor': measureSheetEditor,
   slides: measureSlides,
   'slide-editor': measureSlideEditor,

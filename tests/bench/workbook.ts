@@ -86,7 +86,7 @@ async function timeLibrary(page: Page, bytes: Buffer): Promise<number> {
   }, source);
 }
 
-async function timeOpening(link: HTMLElement): Promise<number> {
+export async function timeOpening(link: HTMLElement): Promise<number> {
   const start = performance.now();
   link.click();
   while (!document.querySelector('[role="gridcell"][aria-rowindex="20"]')) await new Promise(requestAnimationFrame);

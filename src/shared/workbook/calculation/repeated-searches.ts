@@ -1,10 +1,11 @@
 import {
   ArrayValueObject,
+  NumberValueObject,
   type BaseReferenceObject,
   type BaseValueObject,
   type IFunctionService,
 } from '@univerjs/engine-formula';
-import { type Calculate, wrapFunctions } from './repair-functions.ts';
+import { type Calculate, isSingle, wrapFunctions } from './repair-functions.ts';
 
 interface Rank {
   _checkRefReferenceObject(range: BaseValueObject): { refNumbers: number[] };
@@ -12,8 +13,9 @@ interface Rank {
 
 /** Lets thousands of formulas that search the same column, such as `SUMIF(B:B,B9,F:F)`, share the work. */
 export function shareRepeatedSearches(functions: IFunctionService): void {
-  wrapFunctions(functions, 'COUNTIF COUNTIFS SUMIF', withIndex(1));
-  wrapFunctions(functions, 'AVERAGEIFS MAXIFS MINIFS SUMIFS', withIndex(2));
+  for (const [name, [first, summarize]] of Object.entries(SEARCHES)) {
+    wrapFunctions(functions, name, shareSearch(first, summarize));
+  }
   /* oxlint-disable no-underscore-dangle -- The library has no other place to change this. */
   for (const name of ['RANK', 'RANK.EQ', 'RANK.AVG']) {
     const rank = functions.getExecutor(name) as unknown as Rank;
@@ -31,10 +33,28 @@ export function shareRepeatedSearches(functions: IFunctionService): void {
   /* oxlint-enable no-underscore-dangle */
 }
 
+/** Returns the result for the cells that were found. */
+type Summarize = (found: ArrayValueObject) => BaseValueObject;
+
+const count: Summarize = (found) => NumberValueObject.create(found.getColumnCount());
+const sum: Summarize = (found) => found.sum();
+
+/** The position of the first criterion, and how the function summarizes what it finds. */
+const SEARCHES: Record<string, [number, Summarize]> = {
+  COUNTIF: [1, count],
+  COUNTIFS: [1, count],
+  SUMIF: [1, sum],
+  SUMIFS: [2, sum],
+  AVERAGEIFS: [2, (found) => found.sum().divided(found.count())],
+  MAXIFS: [2, (found) => (found.getColumnCount() > 0 ? found.max() : NumberValueObject.create(0))],
+  MINIFS: [2, (found) => (found.getColumnCount() > 0 ? found.min() : NumberValueObject.create(0))],
+};
+
 /** In shorter ranges, the engine's own search is as fast. */
 const MIN_ROWS = 50;
 /** A text that isn't a comparison such as ">5", and no pattern. */
 const PLAIN_TEXT = /^[^<>=*?~][^*?~]*$/;
+const LIMIT = /^([<>]=?)(-?\d+(?:\.\d+)?)$/;
 
 /** The ranges that were searched in each calculation. */
 const searched = new WeakMap<object, Set<string>>();
@@ -52,35 +72,134 @@ function wasSearched(value: unknown): boolean {
   return isKnown;
 }
 
-/**
- * The engine has an index of the values in a range, but uses it only for a list of criteria, so a single one is given
- * twice. `first` is the position of the first one.
- */
-const withIndex =
-  (first: number) =>
+const readColumn = (range: BaseValueObject) => (range as unknown as BaseReferenceObject).toArrayValueObject();
+
+/** Finds the rows by limits such as ">=45000" first, since the engine would make several objects for each comparison. */
+const shareSearch =
+  (first: number, summarize: Summarize) =>
   (calculate: Calculate): Calculate =>
   (...values) => {
-    if (!wasSearched(values[first - 1])) return calculate(...values);
-    const lists = values.map((value, index) => (index >= first && index % 2 === first % 2 ? twice(value) : value));
-    if (lists.includes(undefined)) return calculate(...values);
-    const result = calculate(...(lists as BaseValueObject[]));
-    return result.isArray() ? (result as ArrayValueObject).getFirstCell() : result;
+    if (!wasSearched(values[first - 1]) || values.some((value) => value.isError())) return calculate(...values);
+    const target = first === 2 ? values[0]! : (values[2] ?? values[0]!);
+    const size = readColumn(target).getRowCount();
+    const limits: Limit[] = [];
+    const others: [range: BaseValueObject, criterion: BaseValueObject][] = [];
+    for (let index = first; index < values.length; index += 2) {
+      const range = values[index - 1]!;
+      const criterion = values[index]!;
+      const list = criterion.isReferenceObject() ? readColumn(criterion) : criterion;
+      if (!range.isReferenceObject() || (list.isArray() && !isSingle(list))) return calculate(...values);
+      const column = readColumn(range);
+      if (column.getColumnCount() !== 1 || column.getRowCount() !== size) return calculate(...values);
+      const item = list.isArray() ? (list as ArrayValueObject).getFirstCell() : list;
+      const limit = limitOf(item, column);
+      if (limit) limits.push(limit);
+      else others.push([range, item]);
+    }
+    const rows = rowsWithin(limits);
+    const pick = (range: BaseValueObject) => {
+      const column = readColumn(range);
+      return listOf([rows!.map((row) => column.get(row, 0)!)]);
+    };
+    if (rows && (others.length === 0 || rows.length === 0)) return summarize(pick(target));
+    if (rows && rows.length < size * MAX_PICKED) {
+      const withinLimits = (range: BaseValueObject) =>
+        Object.create(range, { toArrayValueObject: { value: () => pick(range) } }) as BaseValueObject;
+      const pairs = others.flatMap(([range, criterion]) => [withinLimits(range), criterion]);
+      return calculate(...(first === 2 ? [withinLimits(target)] : []), ...pairs);
+    }
+    return calculateWithIndex(calculate, first, values);
   };
 
-function twice(value: BaseValueObject): ArrayValueObject | undefined {
-  const list = value.isReferenceObject() ? (value as unknown as BaseReferenceObject).toArrayValueObject() : value;
-  const isSingle =
-    !list.isArray() || (list as ArrayValueObject).getRowCount() * (list as ArrayValueObject).getColumnCount() === 1;
-  const item = list.isArray() ? (list as ArrayValueObject).getFirstCell() : list;
-  const isPlain = item.isNumber() || (item.isString() && PLAIN_TEXT.test(String(item.getValue())));
-  if (!isSingle || !isPlain) return undefined;
-  return ArrayValueObject.create({
-    calculateValueList: [[item], [item]],
-    rowCount: 2,
-    columnCount: 1,
+/** Of more rows, the engine finds those with a text faster by its index. */
+const MAX_PICKED = 0.25;
+
+/**
+ * The engine has an index of the values in a range, but uses it only for a list of criteria, so a single one is given
+ * twice. The other criteria then only look at the rows that were found with it.
+ */
+function calculateWithIndex(calculate: Calculate, first: number, values: BaseValueObject[]): ReturnType<Calculate> {
+  const lists = values.map((value, index) => {
+    if (index < first || index % 2 !== first % 2) return value;
+    const list = value.isReferenceObject() ? readColumn(value) : value;
+    const item = list.isArray() ? (list as ArrayValueObject).getFirstCell() : list;
+    const isPlain = item.isNumber() || (item.isString() && PLAIN_TEXT.test(String(item.getValue())));
+    return isPlain ? listOf([[item], [item]]) : value;
+  });
+  const result = calculate(...lists);
+  return result.isArray() ? (result as ArrayValueObject).getFirstCell() : result;
+}
+
+interface Column {
+  /** With NaN for other cells. */
+  numbers: Float64Array;
+  /** Whether a text may equal a number or a date. */
+  hasTextNumbers: boolean;
+}
+
+/** The columns that were searched. */
+const columns = new WeakMap<object, Column>();
+
+function numbersIn(list: ArrayValueObject): Column {
+  const known = columns.get(list);
+  if (known) return known;
+  const column = { numbers: new Float64Array(list.getRowCount()).fill(Number.NaN), hasTextNumbers: false };
+  for (const row of column.numbers.keys()) {
+    const item = list.get(row, 0);
+    if (item?.isNumber()) column.numbers[row] = Number(item.getValue());
+    else if (item?.isString()) column.hasTextNumbers ||= /\d/.test(String(item.getValue()));
+  }
+  columns.set(list, column);
+  return column;
+}
+
+interface Limit {
+  numbers: Float64Array;
+  operator: string;
+  limit: NumberValueObject;
+}
+
+function limitOf(criterion: BaseValueObject, list: ArrayValueObject): Limit | undefined {
+  if (criterion.isNumber()) {
+    const { numbers, hasTextNumbers } = numbersIn(list);
+    const limit = NumberValueObject.create(Number(criterion.getValue()));
+    return hasTextNumbers ? undefined : { numbers, operator: '=', limit };
+  }
+  const [, operator, number] = (criterion.isString() && LIMIT.exec(String(criterion.getValue()))) || [];
+  if (!operator) return undefined;
+  return { numbers: numbersIn(list).numbers, operator, limit: NumberValueObject.create(Number(number)) };
+}
+
+function rowsWithin(limits: Limit[]): number[] | undefined {
+  let rows: number[] | undefined;
+  for (const { numbers, operator, limit } of limits) {
+    rows = (rows ?? Array.from(numbers.keys())).filter((row) => isWithin(numbers[row]!, operator, limit));
+  }
+  return rows;
+}
+
+function isWithin(value: number, operator: string, limit: NumberValueObject): boolean {
+  if (Number.isNaN(value)) return false;
+  const distance = value - Number(limit.getValue());
+  if (distance === 0) return operator.endsWith('=');
+  // The engine rounds numbers that are nearly equal.
+  if (Math.abs(distance) < 1e-6 * Math.max(1, Math.abs(value))) {
+    return (
+      NumberValueObject.create(value)
+        .compare(limit, operator as never)
+        .getValue() === true
+    );
+  }
+  return operator.startsWith(distance > 0 ? '>' : '<');
+}
+
+const listOf = (rows: BaseValueObject[][]) =>
+  ArrayValueObject.create({
+    calculateValueList: rows,
+    rowCount: rows.length,
+    columnCount: rows[0]!.length,
     unitId: '',
     sheetId: '',
     row: -1,
     column: -1,
   });
-}
