@@ -68,3 +68,14 @@ test('a window that fails to open again leaves the application running, and can 
   await life.show();
   expect([start.mock.calls.length, life.isOpen]).toEqual([3, true]);
 });
+
+test('a window that quitting ends while it opens is no failure', async () => {
+  const { life, outlivesWindow, closeWith } = setUp();
+  outlivesWindow.mockResolvedValue(true);
+  await closeWith(false);
+  const asked = life.show();
+  await vi.advanceTimersByTimeAsync(0);
+  await life.dispose();
+  await closeWith(false);
+  await asked;
+});

@@ -95,9 +95,10 @@ export class WindowLife {
       const reopenRequested = new Promise<string | undefined>((resolve) => {
         this.#reopen = async (fragment) => {
           resolve(fragment);
-          await (
-            await started
-          ).opened;
+          const { opened } = await started;
+          await opened.catch((error: unknown) => {
+            if (!this.#isDisposed) throw error;
+          });
         };
       });
       const exited = this.#browser.end();
