@@ -42,9 +42,13 @@ export function withReadableFrontmatter(content: string, name: string): string {
   const [whole = '', block = ''] = BLOCK.exec(content) ?? [];
   if (name === written.name && STRICT_BLOCK.test(content) && parseYaml(block)) return content;
 
-  const readable = readableBlock(block);
-  let text = parseYaml(readable) ? readable : stringify({ name, description: written.description }).trimEnd();
-  if (name !== written.name) text = withField(withField(text, 'name', name), GIVEN_NAME, written.givenName);
+  const changes = name === written.name ? {} : { name, [GIVEN_NAME]: written.givenName };
+  let text = readableBlock(block);
+  for (const [key, value] of Object.entries(changes)) text = withField(text, key, value);
+  // Lines can't be mended or added everywhere, such as in a block that is indented.
+  if (!parseYaml(text)) {
+    text = stringify({ name, description: written.description, ...changes }, { lineWidth: 0 }).trimEnd();
+  }
   return `---\n${text}\n---\n${content.slice(whole.length)}`;
 }
 

@@ -1,4 +1,4 @@
-import { cpSync, existsSync, readFileSync, readdirSync } from 'node:fs';
+import { chmodSync, cpSync, existsSync, readFileSync, readdirSync } from 'node:fs';
 import { rename, writeFile } from 'node:fs/promises';
 import { basename, join } from 'node:path';
 import { describe, expect, test } from 'vitest';
@@ -248,9 +248,10 @@ describe('a local install', () => {
     }
   });
 
-  test('leaves the file of a Windows editor as it was', async () => {
+  test('leaves the file of a Windows editor as it was, also a read-only one', async () => {
     const { dir, install, read } = setUp();
     const source = writeFiles(join(dir, 'report'), { 'SKILL.md': `\uFEFF${skillText('日报')}` });
+    chmodSync(join(source, 'SKILL.md'), 0o444);
     await install(source);
     expect(read('report/SKILL.md')).toBe(skillText('日报'));
     expect(readFileSync(join(source, 'SKILL.md'), 'utf8')).toBe(`\uFEFF${skillText('日报')}`);
@@ -318,6 +319,15 @@ test("only what is not valid changes in the author's front matter", () => {
   expect(withReadableFrontmatter(written, '周报')).toBe(text('周报', '"[file] [options]"'));
   const renamed = text('周报-2', '"[file] [options]"', 'original-name: 周报\n');
   expect(withReadableFrontmatter(written, '周报-2')).toBe(renamed);
+});
+
+test.each([
+  ' name: 周报\n description: 写周报',
+  '{ name: 周报, description: 写周报 }',
+  'name: 周报\nname: 周报\ndescription: 写周报',
+])('a skill with the front matter %j can be renamed', (block) => {
+  const renamed = withReadableFrontmatter(`---\n${block}\n---\n正文`, '周报-2');
+  expect(parseSkillFrontmatter(renamed)).toEqual({ name: '周报-2', givenName: '周报', description: '写周报' });
 });
 
 test('a listed skill gets its owner and folder name even if the agent gives only its own name', async () => {

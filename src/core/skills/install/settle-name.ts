@@ -1,4 +1,4 @@
-import { readFile } from 'node:fs/promises';
+import { readFile, rename, rm } from 'node:fs/promises';
 import { join } from 'node:path';
 import { writeFileAtomic } from '#core/base';
 import { decodeRuntimeOutput } from '#shared/lib/decode-runtime-output';
@@ -19,9 +19,17 @@ export async function settleName(userRoot: string, slug: string, folder: string)
   const others = (await scanNamedSkills(userRoot)).filter((skill) => skill.slug !== slug);
   const taken = others.flatMap((other) => [other.name, other.slug]);
   const name = firstFree(about.name, (candidate) => taken.includes(candidate));
-  // Replaces the file in one step, also if it is a link to the user's own, or read-only.
-  await writeFileAtomic(file, withReadableFrontmatter(text, name));
+  // The file may be a link to the user's own.
+  await writeFileAtomic(file, withReadableFrontmatter(text, name), { replace: replaceReadOnly });
   return name;
+}
+
+/** Windows doesn't rename a file over one that is read-only. */
+async function replaceReadOnly(path: string, replacement: string): Promise<void> {
+  await rename(replacement, path).catch(async () => {
+    await rm(path);
+    await rename(replacement, path);
+  });
 }
 
 /** Renames the user's own skills that the agent could take for the market skill that has just been installed. */
