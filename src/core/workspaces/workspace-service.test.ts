@@ -217,6 +217,20 @@ test('folders that the application has made are found again when "Documents" has
   expect(await workspaces.ensureCloudDefaultTaskDir('phone')).toBe(moved(phoneTask));
 });
 
+test('two tasks whose folders are gone never get the same one', async () => {
+  const root = join(home, 'data/users/1');
+  await mkdir(root, { recursive: true });
+  await mkdir(join(defaultRoot(), '周报'), { recursive: true });
+  const tasks = ['C', 'D'].map((drive) => {
+    const hostPath = join(home, drive, '周报');
+    return { id: drive, name: '周报', hostPath, runtimePath: hostPath, kind: 'default', origin: 'app-created' };
+  });
+  await writeFile(join(root, 'workspaces.json'), JSON.stringify(tasks));
+  await workspaces.enter({ uid: '1', key: '1', root, signal: new AbortController().signal });
+  const folders = (await workspaces.list()).map(({ hostPath }) => hostPath);
+  expect(folders.filter((folder) => folder === join(defaultRoot(), '周报'))).toHaveLength(1);
+});
+
 test("users who give their projects the same name get folders of their own, and nobody deletes another's", async () => {
   const signIn = (key: string) => {
     const user = { uid: key, key, root: join(home, 'data/users', key), signal: new AbortController().signal };
