@@ -98,7 +98,7 @@ export function cloudSideOpener({
       if (event.type === 'done') {
         // Failed downloads are retried after a pause.
         const late = event.message?.blocks.filter((block) => !('fileError' in block));
-        backfill.enqueueBlocks(event.conversationId, late ?? []);
+        backfill.takeOver(event.conversationId, late ?? []);
       }
       if (event.type !== 'file') return;
       const { fileError, url, name = '' } = event.block;

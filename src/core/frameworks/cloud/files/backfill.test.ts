@@ -84,6 +84,19 @@ test.each<[CloudDownloadResult, number]>([
   expect(downloader).toHaveBeenCalledTimes(attempts);
 });
 
+test('a large file that a turn has left is tried again if its download breaks off', async () => {
+  const { backfill, downloader, id, states } = await setUp('large.zip');
+  vi.useFakeTimers();
+  onTestFinished(() => void vi.useRealTimers());
+  downloader.mockImplementationOnce(async () => {
+    await new Promise((resolve) => setTimeout(resolve, 10 * 60_000));
+    return { ok: false, error: '失败' };
+  });
+  backfill.takeOver(id, [{ type: 'file', name: 'large.zip', url: urlOf('large.zip') }]);
+  await vi.runAllTimersAsync();
+  expect([downloader.mock.calls.length, states()]).toEqual([2, ['local']]);
+});
+
 test('the quarantine loses only its stale files', async () => {
   const folder = await temporaryFolder();
   const quarantine = riskPendingDir(folder);

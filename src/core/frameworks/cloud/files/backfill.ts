@@ -64,6 +64,14 @@ export class CloudFileBackfillService {
     }
   }
 
+  /** Goes on with the files that a turn has left. Like those that failed during the turn, they are tried again. */
+  takeOver(conversationId: string, blocks: readonly ChatBlock[]): void {
+    this.enqueueBlocks(conversationId, blocks);
+    for (const { url = '', name = '' } of blocks.filter(isPendingRemoteFileBlock)) {
+      this.scheduleRetry(conversationId, url, name);
+    }
+  }
+
   sweepConversation(conversationId: string): void {
     this.enqueueBlocks(conversationId, this.#deps.store.listRemoteFileBlocks(conversationId));
   }
@@ -95,6 +103,8 @@ export class CloudFileBackfillService {
       const result = await this.forceDownload(conversationId, url, rawName);
       const isOver = result.ok || isLinkExpired(result.status) || state.rejectedUrls.has(url) || state !== this.#state;
       if (isOver) state.retryLadder.delete(url);
+      // A large file may still be on its way, which leaves the last attempt for its failure.
+      else if (result.error === DOWNLOAD_RUNNING_TEXT) schedule(Math.min(attempt + 1, RETRY_DELAYS_MS.length - 1));
       else schedule(attempt + 1);
     };
     schedule(0);
