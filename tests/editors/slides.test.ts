@@ -601,6 +601,7 @@ test('two presentations are edited at once, and one that changed on disk gives a
   await editor.pane.getByText('文件已被外部修改，保存被拒绝').waitFor();
   expect(await onDisk('乙.pptx')).toEqual(outside);
   await editor.button('放弃修改并重新加载').click();
+  await page.getByRole('dialog', { name: '放弃修改？' }).getByRole('button', { name: '放弃修改' }).click();
   await editor.element('外部修改').waitFor();
 
   await page.getByRole('tab', { name: '甲.pptx' }).click();

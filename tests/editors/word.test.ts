@@ -347,7 +347,12 @@ test('a file that changed on disk gives a conflict, which the user settles', asy
   await append('我的1', '2');
   await files.write('冲突.docx', theirs);
   await wordPane(page).getByText('文件已有新版本，你有未保存的修改').waitFor();
+  const givingUp = page.getByRole('dialog', { name: '放弃修改？' });
   await paneButton('放弃修改并重新加载').click();
+  await givingUp.getByRole('button', { name: '取消' }).click();
+  await line('我的12').waitFor();
+  await paneButton('放弃修改并重新加载').click();
+  await givingUp.getByRole('button', { name: '放弃修改' }).click();
   await line('别人的').waitFor();
 });
 
