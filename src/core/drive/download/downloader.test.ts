@@ -4,8 +4,13 @@ import { type RequestListener, createServer } from 'node:http';
 import type { AddressInfo } from 'node:net';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
-import { expect, onTestFinished, test } from 'vitest';
+import { expect, onTestFinished, test, vi } from 'vitest';
 import { type CloudFileDownloaderOptions, DOWNLOAD_CANCELED, createCloudFileDownloader } from './downloader.ts';
+
+vi.mock('#shared/lib/async', async (importOriginal) => ({
+  ...(await importOriginal<object>()),
+  delay: async () => {},
+}));
 
 async function serve(listener: RequestListener): Promise<string> {
   const server = createServer(listener).listen(0, '127.0.0.1');
@@ -119,14 +124,15 @@ test.each([
   expect(await readdir(request.destDir)).toEqual(ok ? [fileName] : []);
 });
 
-test('a download lasts through an outage if its caller would not try again', async () => {
+test.each([
+  ['minutes, if the service has just answered', { lastsThroughOutages: true }, true, 16],
+  ['seconds, if it was never reached', { lastsThroughOutages: true }, false, 6],
+  ['no time, if the caller tries again', {}, true, 1],
+])('a download waits for a lost network for %s', async (_, options, hasServiceAnswered, attempts) => {
   let cuts = 0;
-  const listener: RequestListener = (request, response) =>
-    ++cuts % 8 === 0 ? response.end('whole') : request.socket.destroy();
-  const patient = await setUp(listener, { lastsThroughOutages: true });
-  expect(await patient.download(patient.request)).toMatchObject({ ok: true });
-  const { download, request } = await setUp(listener);
-  expect(await download(request)).toMatchObject({ ok: false });
+  const { download, request } = await setUp((lost) => void (cuts++, lost.socket.destroy()), options);
+  expect(await download({ ...request, hasServiceAnswered })).toMatchObject({ ok: false });
+  expect(cuts / 3).toBe(attempts);
 });
 
 test('a large file gets more time, also if only the response tells its size', async () => {

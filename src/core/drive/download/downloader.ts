@@ -30,7 +30,7 @@ export interface CloudFileDownloaderOptions {
   maxBytes?: number;
   timeoutMs?: number;
   inactivityMs?: number;
-  /** Whether a download waits some minutes for the network. Otherwise it fails at once, and the caller tries again. */
+  /** Whether a download waits for a lost network. Otherwise it fails at once, and the caller tries again. */
   lastsThroughOutages?: boolean;
 }
 
@@ -46,6 +46,8 @@ export interface CloudDownloadRequest {
   signal?: AbortSignal;
   /** For wrappers; the downloader ignores it. */
   conversationId?: string;
+  /** Set if the file's service was reached just before. An outage may then last some minutes, and otherwise seconds. */
+  hasServiceAnswered?: boolean;
 }
 
 export type CloudDownloadResult = { ok: true; path: string } | { ok: false; error: string; status?: number };
@@ -143,7 +145,7 @@ export function createCloudFileDownloader(options: CloudFileDownloaderOptions): 
       if (typeof outcome === 'string') return { ok: true, path: outcome };
       if (signal?.aborted) return { ok: false, error: DOWNLOAD_CANCELED };
       const isOutage = lastsThroughOutages && isConnectError(outcome.at(-1));
-      const pauseMs = isOutage ? retryPause(outages, true) : undefined;
+      const pauseMs = isOutage ? retryPause(outages, request.hasServiceAnswered === true) : undefined;
       if (pauseMs === undefined) {
         const result = failure(outcome);
         warn(`下载失败（已重试）${url}: ${result.error}`);
