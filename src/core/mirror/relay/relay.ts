@@ -338,7 +338,7 @@ export class CloudWsRelay {
     this.#runningTasks.clear();
   }
 
-  /** Call it when the phone has deleted a topic whose session isn't known yet. */
+  /** Stops the phone's turns in a topic that is deleted. */
   stopTopic(convId: string): void {
     for (const taskId of Array.from(this.#runningTasks.keys()))
       if (this.#taskConversations.get(taskId) === convId) this.stopTurn(taskId, TOPIC_DELETED_NOTICE);
