@@ -473,6 +473,37 @@ test('a Word document shows the texts of its shapes, its watermark, page numbers
   expect(await drawnText.evaluate((text) => Number.parseFloat(getComputedStyle(text).fontSize))).toBeGreaterThan(200);
 });
 
+test('a Word document shows its formulas whole', async () => {
+  const text = (letters: string) => `<m:r><m:t>${letters}</m:t></m:r>`;
+  const part = (name: string, content: string) => `<m:${name}>${content}</m:${name}>`;
+  const e = (letters: string) => part('e', text(letters));
+  const square = part('sSup', e('x') + part('sup', text('2')));
+  const formulas = [
+    part('sSubSup', e('σ') + part('sub', text('x')) + part('sup', text('2'))),
+    part('acc', e('β')),
+    part('d', `<m:dPr/>${e('A')}${e('B')}`),
+    part(
+      'd',
+      `<m:dPr/>${part('e', `<m:f><m:fPr><m:type m:val="noBar"/></m:fPr>${part('num', text('n'))}${part('den', text('k'))}</m:f>`)}`,
+    ),
+    part('borderBox', e('y')),
+    part('sSup', e('e') + part('sup', text('−') + square)),
+  ];
+  const math = 'xmlns:m="http://schemas.openxmlformats.org/officeDocument/2006/math"';
+  await files.open(
+    '公式.docx',
+    docxOf(`<w:p>${formulas.map((one) => `<m:oMath ${math}>${one}</m:oMath>`).join('')}</w:p>`),
+  );
+  const shownFormulas = files.preview.locator('math');
+  await shownFormulas.last().waitFor();
+  expect(await shownFormulas.allTextContents()).toEqual(['σx2', 'β\u0302', '(A|B)', '(nk)', 'y', 'e−x2']);
+  expect(await shownFormulas.nth(3).locator('mfrac').count()).toBe(0);
+  const [minus, x] = await Promise.all(
+    ['−', 'x'].map((sign) => shownFormulas.last().getByText(sign, { exact: true }).boundingBox()),
+  );
+  expect(x!.x).toBeGreaterThanOrEqual(minus!.x + minus!.width - 1);
+});
+
 test('a Word document keeps its pages, their numbers, forms and seals', async () => {
   const end = '<w:lastRenderedPageBreak/>';
   const footer = '<w:footerReference w:type="default" r:id="foot"/>';

@@ -3,6 +3,7 @@ import { EditableArchive } from '#shared/files/editable-archive';
 import { findMainPart, openOfficeArchive, readRelationships } from '#shared/files/office-archive';
 import { delay } from '#shared/lib/async';
 import { convertDrawings } from './drawings.ts';
+import { completeFormulas } from './formulas.ts';
 import { readHeadingLevels } from './headings.ts';
 import { joinLists, applyJoinedLists } from './lists.ts';
 import { normalizePageBreaks, numberFootnotes } from './page-breaks.ts';
@@ -104,6 +105,7 @@ function rewriteText(xml: Document, onOmitted: (kind: string) => void): void {
   markPageNumbers(xml);
   unwrapText(xml);
   replaceFormats(xml);
+  completeFormulas(xml);
   markTableParts(xml);
   normalizePageBreaks(xml);
   numberFootnotes(xml);

@@ -5,6 +5,7 @@ import { openOfficeFile } from '../office-file.ts';
 import { displayablePicture, isForeignPicture } from '../pictures/convert-picture.ts';
 import { replaceMissingSymbols, replaceMissingSymbolsInCss } from '../symbols/symbol-fonts.ts';
 import { blockRequests } from './block-requests.ts';
+import { joinExponents } from './formulas.ts';
 import { markHeadings } from './headings.ts';
 import { normalizeDocx } from './normalize-docx.ts';
 import { NOTE_BOOKMARK, PAGE_BOOKMARK } from './page-breaks.ts';
@@ -65,6 +66,7 @@ export async function renderDocx(buffer: ArrayBuffer): Promise<RenderedDocx> {
   const parsed = (await parseAsync(archive, OPTIONS)) as ParsedDocx;
   if (text) await parseText(parsed.documentPart, text);
   element.append(...(await renderDocument(parsed, OPTIONS)));
+  joinExponents(element);
   await delay(0);
   markHeadings(element, headings);
   blockRequests(element);
