@@ -1,4 +1,4 @@
-import { type ChatSearchHit, wordPatterns } from '#shared/chat/search';
+import { type ChatSearchHit, anyForm, wordPatterns } from '#shared/chat/search';
 
 /** What a search has found. The letters around the match tell it from other places with the same words. */
 export interface FoundText {
@@ -48,13 +48,14 @@ export function markFoundText(range: Range, elements: Iterable<Element>, { words
 
 /**
  * The search folds white space, and the page has none between blocks. It also draws the numbers of list items without a
- * text.
+ * text, and raises the ordinary digits of exponents.
  */
 function patternOf(text: string): string {
   return text
     .replace(/[\\^$.*+?()[\]{}|]/g, '\\$&')
     .replace(/(?<!\S)\d+\\[.)] /g, '(?:$&)?')
-    .replace(/\s+/g, '\\s*');
+    .replace(/\s+/g, '\\s*')
+    .replace(/[²³¹\u2070-\u208b]/g, anyForm);
 }
 
 function placesOf(words: RegExp, element: Element): Range[] {

@@ -1,7 +1,25 @@
+import { raisedText } from '../lib/raised-text.ts';
+
 export const SEARCH_QUERY_MAX_LENGTH = 200;
 
 /** What may stand between two digits of a number. */
 const THOUSANDS_SEPARATOR = String.raw`(?:,(?=\d{3}(?!\d)))?`;
+
+/** What Chinese keyboards and office programs write in place of these. */
+const OTHER_SIGNS: Record<string, string> = { '"': '“”', "'": '‘’', '-': '−' };
+
+/** Returns a pattern for a character in any form, so that "CO2" finds "CO₂", and "p<0.05" finds "p＜0.05". */
+export function anyForm(sign: string): string {
+  const usual = sign.normalize('NFKC').replace('−', '-');
+  const forms = new Set([sign]);
+  if (/^[!-@[-`{-~]$/.test(usual)) {
+    const wide = String.fromCharCode(usual.charCodeAt(0) + 0xfee0);
+    for (const form of [usual, wide, raisedText(usual, 'sup'), raisedText(usual, 'sub')]) forms.add(form);
+    for (const form of OTHER_SIGNS[usual] ?? '') forms.add(form);
+  }
+  const source = [...forms].join('').replace(/[\\^$.*+?()[\]{}|-]/g, '\\$&');
+  return forms.size > 1 ? `[${source}]` : source;
+}
 
 /** Returns a pattern for each word of a query. It finds the texts that match them all. */
 export function wordPatterns(query: string): RegExp[] {
@@ -9,9 +27,9 @@ export function wordPatterns(query: string): RegExp[] {
     .split(/\s+/)
     .filter(Boolean)
     .map((word) => {
-      const source = word
-        .replace(/[\\^$.*+?()[\]{}|]/g, '\\$&')
-        .replace(/\d{4,}/g, (number) => [...number].join(THOUSANDS_SEPARATOR));
+      const source = word.replace(/\d{4,}|./gsu, (part) => {
+        return [...part].map(anyForm).join(/^\d/.test(part) ? THOUSANDS_SEPARATOR : '');
+      });
       // Lower-casing would copy every text, and it shifts the positions after letters such as "İ".
       return new RegExp(source, word.toLowerCase() === word.toUpperCase() ? '' : 'i');
     });

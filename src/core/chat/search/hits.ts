@@ -26,7 +26,7 @@ export function foldSpaces(text: string): string {
  * word in their order, with marks and addresses between them.
  */
 export function createMarkdownTest(keyword: string): MarkdownTest {
-  const words = keyword.split(' ').map((word) => word.match(/[\p{Lo}\p{Nd}]/gu)?.join('') ?? '');
+  const words = keyword.split(' ').map((word) => word.match(/[\p{Lo}\d]/gu)?.join('') ?? '');
   return (answer) => {
     const { text, lacks } = answer;
     // Most searches only add a character to the last one.

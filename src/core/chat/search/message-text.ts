@@ -5,8 +5,8 @@ import { type SearchTextEntry, foldSpaces } from './hits.ts';
 
 /** Separates the blocks of an answer. Each is Markdown of its own. */
 const BLOCK_END = '\0';
-/** The page shows characters for these that the Markdown doesn't have. */
-const ENCODED = /&|%[\da-f]{2}|xn--/i;
+/** The page shows characters for these that the Markdown doesn't have, or a keyword may have other digits. */
+const ENCODED = /&|%[\da-f]{2}|xn--|[²³¹\u2070-\u2089０-９]/i;
 
 /** Returns nothing for a message that the user doesn't see. */
 export function toEntry(message: ChatMessage, allowsTransient: boolean): SearchTextEntry | undefined {
