@@ -89,6 +89,12 @@ test.each<[string, string | Buffer, object]>([
   ['notes.md', '你好', { ok: true, kind: 'text', content: '你好' }],
   ['wide.txt', Buffer.from('\ufeffab', 'utf16le'), { ok: true, kind: 'text', content: '\ufeffab' }],
   ['gbk.csv', Buffer.from('d0d5c3fb2cc4eac1e4', 'hex'), { content: '姓名,年龄' }],
+  ['latin.txt', Buffer.from('25 °C ± 0.5 µm, naïve', 'latin1'), { content: '25 °C ± 0.5 µm, naïve' }],
+  [
+    'damaged.txt',
+    Buffer.concat([Buffer.from('a — b — c '), Buffer.from([0xe2]), Buffer.from(' d')]),
+    { content: 'a — b — c \ufffd d' },
+  ],
   ['cut-gbk.log', Buffer.from('d0d5c3fb2cc4eac1e4d0', 'hex'), { content: '姓名,年龄\ufffd' }],
   ['cut.log', Buffer.from('你好你').subarray(0, 8), { content: '你好\ufffd' }],
   ['program', Buffer.from([1, 0, 0, 2]), failure('二进制文件')],
