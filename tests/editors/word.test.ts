@@ -156,6 +156,15 @@ test('the agent rewrites commented text in place, and a stale reference is refus
   expect((await rewrite(tabId, ref, '甲')).error).toMatchObject({ code: 'STALE_REF', message: '文档版本已变化' });
 });
 
+test('a notice says that formulas look different from what the file holds', async () => {
+  const notice = wordPane(page).getByText('编辑器未完整显示部分公式，它们仍在文件中');
+  await files.open('论文.docx', richDocument(research()));
+  await line('浓度是').waitFor();
+  expect(await notice.isVisible()).toBe(false);
+  const norm = research().replace(/<m:r>.*?<\/m:r>/, '<m:d><m:dPr/><m:e>$&</m:e></m:d>');
+  await files.rewrite('论文.docx', richDocument(norm), notice);
+});
+
 test('rewritten text keeps its exponents, formulas and notes, or stays as it was', async () => {
   await files.open('论文.docx', richDocument(research()));
   const tabId = await dockTabId(env, '论文.docx');

@@ -9,6 +9,10 @@ const HYPERLINK_STYLE =
   '<w:style w:type="character" w:styleId="Hyperlink"><w:name w:val="Hyperlink"/><w:uiPriority w:val="99"/>' +
   '<w:unhideWhenUsed/><w:rPr><w:color w:val="0563C1"/><w:u w:val="single"/></w:rPr></w:style>';
 
+/** The editor draws only fractions, roots, sums, subscripts and exponents, so that |x| reads "x" and a/b "ab". */
+const UNDRAWN_FORMULA =
+  /<m:(?:acc|bar|borderBox|d|eqArr|func|groupChr|limLow|limUpp|m|sPre)[\s>]|<m:type m:val="(?:lin|noBar|skw)"/;
+
 const TEMPORARY = '<w:temporary/>';
 const KEPT_TEMPORARY = '<w:temporary w:val="off"/>';
 const PLACEHOLDER_NAME = '<w:placeholder><w:docPart w:val="kept while editing"/></w:placeholder>';
@@ -29,6 +33,16 @@ export function finishDocument(exported: Uint8Array): Uint8Array {
     (xml) => xml.replaceAll(PLACEHOLDER_NAME, '').replaceAll(KEPT_TEMPORARY, TEMPORARY),
     6,
   );
+}
+
+/** Whether the editor shows a formula as something else. The file keeps it as it is. */
+export function hasUndrawnFormulas(bytes: Uint8Array): boolean {
+  try {
+    const archive = new EditableArchive(bytes);
+    return archive.names.some((name) => CONTROL_PARTS.test(name) && UNDRAWN_FORMULA.test(archive.read(name)!));
+  } catch {
+    return false;
+  }
 }
 
 function inUsualForm(bytes: Uint8Array<ArrayBuffer>): Uint8Array {
