@@ -64,6 +64,23 @@ test('a tab whose file is renamed says so, and shows no other file of that name'
   await shown('9600');
 });
 
+test('a table of contents leads to the headings of its file', async () => {
+  const text = '一段话。\n\n'.repeat(100);
+  await files.open('报告.md', `[方法](#2-方法) [附录](#附录)\n\n${text}## 2. 方法\n\n${text}`);
+  const heading = files.preview.getByRole('heading', { name: '2. 方法' });
+  const isSeen = () =>
+    heading.evaluate((element) => {
+      const { top } = element.getBoundingClientRect();
+      return top >= 0 && top < innerHeight;
+    });
+  await heading.waitFor();
+  expect(await isSeen()).toBe(false);
+  await files.preview.getByRole('link', { name: '方法' }).click();
+  await expect.poll(isSeen).toBe(true);
+  await files.preview.getByRole('link', { name: '附录' }).click();
+  await page.getByText('找不到该标题').waitFor();
+});
+
 test('a long paragraph wraps, and a file of one very long line opens', async () => {
   const paragraph = '用记事本写的一段话。'.repeat(50);
   await files.open('纪要.txt', `${paragraph}\r\n\r\n结尾`);

@@ -1,4 +1,5 @@
 import { type ComponentProps, type MouseEvent, useEffect, useMemo, useReducer } from 'react';
+import { percentDecoded } from '#shared/lib/percent-decoded';
 import { zarn } from '../../bridge/zarn.ts';
 import { useDockStore, watchArtifactFile } from '../../dock/index.ts';
 import { type MarkdownComponents, MarkdownComponentsContext } from '../../markdown/markdown-components.ts';
@@ -59,12 +60,22 @@ function WatchedImage({ version, ...image }: ComponentProps<typeof MarkdownImage
   return <MarkdownImage {...image} version={version + changeCount} />;
 }
 
+/** A link names a heading without its punctuation, for which programs have different rules. */
+function showHeading(text: Element, name: string): void {
+  const lettersOf = (words: string) => words.toLowerCase().replace(/[^\p{L}\p{N}]/gu, '');
+  const headings = Array.from(text.querySelectorAll('h2, h3, h4, h5, h6'));
+  const heading = headings.find(({ textContent }) => lettersOf(textContent) === lettersOf(name));
+  if (heading) heading.scrollIntoView();
+  else showToast('找不到该标题');
+}
+
 function markdownComponents(source: LinkSource, version: number): MarkdownComponents {
   const { path, workspaceId, conversationId } = source;
 
   function open(event: MouseEvent, href: string): void {
     event.preventDefault();
-    if (isSafeExternalHref(href)) openInBrowser(href);
+    if (href.startsWith('#')) showHeading(event.currentTarget.closest('article')!, percentDecoded(href));
+    else if (isSafeExternalHref(href)) openInBrowser(href);
     else void openMarkdownLink({ zarn, dock: useDockStore.getState(), showToast, folderOf }, source, href);
   }
 
