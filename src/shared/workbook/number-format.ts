@@ -175,6 +175,16 @@ function formatSigned(format: string, value: number, date1904: boolean): string 
   return text === formatNumber(section, 0, date1904) ? text : `-${text}`;
 }
 
+const LEADING_ZEROS = /^(?:"[^"]*"|\\.|\[[^\]]*\]|[^0#?])*(0{2,})\.(?!.*E[+-])/;
+
+/** The library shows 12.3 as "12.3" in the format "000.0". */
+function withLeadingZeros(text: string | undefined, format: string, value: number): string | undefined {
+  if (!format.includes('00.')) return text;
+  const { sections, index } = selectSection(format, value);
+  const [, zeros = ''] = LEADING_ZEROS.exec(sections[index] ?? '') ?? [];
+  return text?.replace(/\d+(?=\.)/, (digits) => digits.padStart(zeros.length, '0'));
+}
+
 function formatNumber(format: string, value: number, date1904: boolean): string {
   // 1.005 is stored as slightly less, which the library would round down to 1.00.
   const rounded = Number.isInteger(value) || isDateFormat(format) ? value : value * (1 + 1e-15);
@@ -186,8 +196,7 @@ function formatNumber(format: string, value: number, date1904: boolean): string 
     }
   };
   return (
-    attempt(format) ??
-    attempt(quoteLiterals(format)) ??
+    withLeadingZeros(attempt(format) ?? attempt(quoteLiterals(format)), format, value) ??
     // The library knows no thousands separator beside optional decimals, as in "#,##0.##".
     attempt(quoteLiterals(format.replaceAll('#,##0.', '0.')))?.replace(/\d+(?=\.)/, (digits) =>
       digits.replace(/\B(?=(?:\d{3})+$)/g, ','),

@@ -140,8 +140,9 @@ test('numbers have the format of their cells, and axes their own', async () => {
 });
 
 test('the lines of share prices and error bars are named as missing', () => {
-  expect(findOmittedChartParts('<c:errBars><c:errBarType/></c:errBars><c:hiLowLines/>')).toEqual([
+  expect(findOmittedChartParts('<c:errBars><c:errBarType/></c:errBars><c:logBase val="10"/><c:hiLowLines/>')).toEqual([
     '误差线',
+    '对数刻度',
     '高低点连线',
   ]);
 });
