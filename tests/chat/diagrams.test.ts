@@ -40,6 +40,9 @@ test('each kind of diagram is drawn, and can be saved or read as code', async ()
   const flowchart = await download(downloadButtons().first());
   const parse = (xml: string) => new DOMParser().parseFromString(xml, 'image/svg+xml').documentElement.textContent;
   expect(await page.evaluate(parse, flowchart.text)).toContain('审阅定稿');
+  // Other programs know no colours that have to be computed.
+  expect(flowchart.text).toMatch(/<rect [^>]*fill="(?:#|rgb\()/);
+  expect(flowchart.text).not.toMatch(/var\(|color\(/);
 
   const formula = await download(downloadButtons().last());
   expect(formula.name).toBe('formula.html');
@@ -133,7 +136,7 @@ test('a formula draws nothing below its answer', async () => {
 
 test('a long formula can be scrolled, and the numbers of a list are seen whole', async () => {
   const sum = Array.from({ length: 40 }, (_, index) => `x_{${index}}`).join('+');
-  await startTask(page, `原样回答：$$\n${sum}\n$$\n\n2019. 年初`);
+  await startTask(page, `原样回答：$$\n${sum}\\label{eq}\\ce{H2O}\n$$\n\n2019. 年初`);
   const answered = page.getByTestId('chat-answer');
   const formula = answered.locator('.katex-display');
   await formula.waitFor();

@@ -1,7 +1,14 @@
 import 'katex/dist/katex.min.css';
+import 'katex/contrib/mhchem';
 import katex from 'katex';
 
 /** Returns the formula's markup. Throws on invalid TeX. */
 export function renderLatex(tex: string, display: boolean): string {
-  return katex.renderToString(tex, { displayMode: display, throwOnError: true, trust: false, strict: false });
+  // The library rejects the names by which a LaTeX document refers to its equations.
+  return katex.renderToString(tex.replace(/\\label\s*\{[^{}]*\}/g, ''), {
+    displayMode: display,
+    throwOnError: true,
+    trust: false,
+    strict: false,
+  });
 }

@@ -16,41 +16,45 @@ export function mathSyntax(markdown: MarkdownIt): void {
 export const UNFINISHED = 'unfinished';
 
 const BLOCK_MARKS: Record<string, string> = { $$: '$$', '\\[': '\\]' };
+const BLOCK_START = /^(?:\$\$|\\\[|\\begin\{((?:equation|align|gather)\*?)\})/;
 
 function readFormulaBlock(state: StateBlock, firstLine: number, endLine: number, silent: boolean): boolean {
   const lineText = (line: number) => state.src.slice(state.bMarks[line]! + state.tShift[line]!, state.eMarks[line]);
   const opening = lineText(firstLine);
-  const closingMark = BLOCK_MARKS[opening.slice(0, 2)];
-  if (!closingMark || state.sCount[firstLine]! - state.blkIndent >= 4) return false;
+  const [mark, environment] = BLOCK_START.exec(opening) ?? [];
+  if (!mark || state.sCount[firstLine]! - state.blkIndent >= 4) return false;
 
+  const closingMark = environment ? `\\end{${environment}}` : BLOCK_MARKS[mark]!;
   const formula: string[] = [];
   let info = UNFINISHED;
   let rest = '';
   let line = firstLine;
-  for (let text = opening.slice(2); ; text = lineText(line)) {
+  for (let text = opening.slice(mark.length); ; text = lineText(line)) {
     const end = text.indexOf(closingMark);
     line += 1;
     if (end >= 0) {
       formula.push(text.slice(0, end));
       info = '';
-      rest = text.slice(end + 2).trim();
+      rest = text.slice(end + closingMark.length).trim();
       break;
     }
     formula.push(text);
     if (line >= endLine || (!state.isEmpty(line) && state.sCount[line]! < state.blkIndent)) break;
     // A formula may contain blank lines only if its opening delimiter is on a line of its own, like a fence.
-    if (state.isEmpty(line) && opening.length > 2) return false;
+    if (state.isEmpty(line) && opening.length > mark.length) return false;
   }
   // Text such as "\[注] …" that is never closed is a paragraph.
   const mayStillClose = state.env.isGrowing && line >= state.lineMax;
-  if (info === UNFINISHED && opening.length > 2 && !mayStillClose) return false;
+  if (info === UNFINISHED && opening.length > mark.length && !mayStillClose) return false;
   // A one-line formula followed by text is inline math in a paragraph.
   if (rest && line === firstLine + 1) return false;
   if (silent) return true;
 
   const map: [number, number] = [firstLine, line];
   state.line = line;
-  Object.assign(state.push('math_block', 'math', 0), { content: formula.join('\n').trim(), info, map, block: true });
+  const tex = formula.join('\n').trim();
+  const content = environment ? `${mark}${tex}${closingMark}` : tex;
+  Object.assign(state.push('math_block', 'math', 0), { content, info, map, block: true });
   if (rest) {
     Object.assign(state.push('paragraph_open', 'p', 1), { map });
     Object.assign(state.push('inline', '', 0), { content: rest, map, children: [] });

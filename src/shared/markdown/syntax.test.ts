@@ -51,6 +51,19 @@ test.each([
   expect(texts).toEqual(['一', '二', '三', ...cells, '$|x|$']);
 });
 
+test.each([
+  ['[^1]: 一\n    二\n\n    三\n\n后', ['paragraph', 'inline:[^1] 一\n二\n三', 'paragraph', 'inline:后']],
+  [
+    '见\n\\begin{align*}\na\n\\end{align*}\n后',
+    ['paragraph', 'inline:见', 'math_block:\\begin{align*}a\\end{align*}', 'paragraph', 'inline:后'],
+  ],
+  ['\\begin{equation}a\\end{equation}', ['math_block:\\begin{equation}a\\end{equation}']],
+])('%j has the blocks %j', (text, blocks) => {
+  const { tokens } = parseBlocks(text);
+  const shown = tokens.filter(({ nesting }) => nesting >= 0);
+  expect(shown.map(({ type, content }) => type.replace('_open', '') + (content && `:${content}`))).toEqual(blocks);
+});
+
 const addressOf = (text: string) => {
   const link = parseInline(text, {}).find(({ type }) => type === 'link_open');
   return link && decodeURIComponent(String(link.attrGet('href')));
@@ -61,6 +74,7 @@ test.each([
   ['[x](C:\\Users\\w\\.out\\_a (1).docx)，完成', 'C:\\Users\\w\\.out\\_a (1).docx'],
   ['[年度 报告.docx](年度 报告.docx)', '年度 报告.docx'],
   ['[a](x.docx "标题")', 'x.docx'],
+  ['[图](figs/图 1.png "标题")', 'figs/图 1.png'],
   ['[a](第 1 章)', undefined],
 ])('%s links to %s', (text, href) => {
   expect(addressOf(text)).toBe(href);

@@ -23,14 +23,14 @@ const isAllowedByDefault = markdown.validateLink;
 markdown.validateLink = (url) => /^file:/i.test(url) || isAllowedByDefault(url);
 
 // Agents link to files by their plain paths. The standard ends a path at its first blank and reads "\." as ".".
-const PLAIN_PATH = /(?:[^()<>"\n]|\([^()<>"\n]*\))+(?=\))/y;
+const PLAIN_PATH = /(?:[^()<>"\n]|\([^()<>"\n]*\))+(?=\)|(?<=\s)"[^"\n]*"\s*\))/y;
 const parseLinkDestination = markdown.helpers.parseLinkDestination;
 markdown.helpers.parseLinkDestination = (text, start, max) => {
   PLAIN_PATH.lastIndex = start;
-  const path = PLAIN_PATH.exec(text)?.[0] ?? '';
+  const path = PLAIN_PATH.exec(text)?.[0].trimEnd() ?? '';
   const isPlainPath = /^[a-z]:[\\/]/i.test(path) || /^\S.* .*\.[a-z][a-z\d]{0,7}$/i.test(path);
   if (!isPlainPath || PLAIN_PATH.lastIndex > max) return parseLinkDestination(text, start, max);
-  return { ok: true, pos: start + path.length, str: path.trimEnd() };
+  return { ok: true, pos: start + path.length, str: path };
 };
 
 // Chinese text may follow a bare URL without a space, so the URL ends at the first non-ASCII character.
@@ -156,15 +156,26 @@ function readLineBreak(state: StateInline, silent: boolean): boolean {
   return true;
 }
 
-/** Without this rule, `[^1]: words` would be parsed as a link definition and disappear. */
-function readFootnote(state: StateBlock, line: number, _endLine: number, silent: boolean): boolean {
-  const text = state.src.slice(state.bMarks[line]! + state.tShift[line]!, state.eMarks[line]);
-  const note = /^(\[\^[^\]\s]+\]):\s*(.+)/.exec(text);
+/**
+ * Without this rule, `[^1]: words` would be parsed as a link definition and disappear. Indented lines below belong to the
+ * note, and would otherwise be code.
+ */
+function readFootnote(state: StateBlock, line: number, endLine: number, silent: boolean): boolean {
+  const lineText = (at: number) => state.src.slice(state.bMarks[at]! + state.tShift[at]!, state.eMarks[at]);
+  const note = /^(\[\^[^\]\s]+\]):\s*(.+)/.exec(lineText(line));
   if (silent || !note) return false;
-  const map: [number, number] = [line, line + 1];
-  state.line = line + 1;
+  const texts = [`${note[1]} ${note[2]}`];
+  let end = line + 1;
+  for (let next = end; next < endLine; next += 1) {
+    if (state.isEmpty(next)) continue;
+    if (state.sCount[next]! - state.blkIndent < 2) break;
+    texts.push(lineText(next));
+    end = next + 1;
+  }
+  const map: [number, number] = [line, end];
+  state.line = end;
   Object.assign(state.push('paragraph_open', 'p', 1), { map });
-  Object.assign(state.push('inline', '', 0), { content: `${note[1]} ${note[2]}`, map, children: [] });
+  Object.assign(state.push('inline', '', 0), { content: texts.join('\n'), map, children: [] });
   state.push('paragraph_close', 'p', -1);
   return true;
 }
