@@ -161,6 +161,19 @@ test('a rebuilt environment whose install failed is not up to date, and a cooldo
   expect(await drain(() => service.enqueue('b', { retry: true }))).toEqual(['pip']);
 });
 
+test('a newer Python gets a new environment only if it cannot use the packages', async () => {
+  const { dir, drain } = await setUp({});
+  const updateTo = (version: string) => {
+    writeFiles(dir, { VERSION: version });
+    return drain();
+  };
+  expect([await updateTo('3.12.4'), await updateTo('3.12.5'), await updateTo('3.13.0')]).toEqual([
+    ['venv', 'pip'],
+    ['pip'],
+    ['venv', 'pip'],
+  ]);
+});
+
 /** Runs the real npm in the folder "skill". */
 function installWithNpm(files: Record<string, string>) {
   const { dir, user, log } = createUserFolder();
