@@ -210,6 +210,48 @@ test("a TIFF picture is converted, as browsers can't show it", async () => {
   const turned = { t274: [6] } as Partial<IFD> as IFD;
   await files.open('横放.tif', new Uint8Array(encodeImage(new Uint8Array(40 * 30 * 4).fill(200), 40, 30, turned)));
   await shown('30 × 40');
+  // It is scaled down, but the reader wants to know whether the file is large enough for print.
+  await files.open('长卷.tif', new Uint8Array(encodeImage(new Uint8Array(33_000 * 4).fill(200), 33_000, 1)));
+  await shown('33000 × 1');
+});
+
+test('a TIFF picture for print has its colours, or is refused', async () => {
+  const inks = Uint8Array.from({ length: 40 * 30 * 4 }, (_, index) => (index % 4 === 1 || index % 4 === 2 ? 255 : 0));
+  const pictureOf = (tags: Partial<Record<string, number[]>>) =>
+    new Uint8Array(encodeImage(inks, 40, 30, { t262: [5], ...tags } as Partial<IFD> as IFD));
+  await files.open('海报.tif', pictureOf({}));
+  await shown('40 × 30');
+  const image = files.preview.getByRole('img', { name: '海报.tif' });
+  const colour = await image.evaluate((picture: HTMLImageElement) => {
+    const context = new OffscreenCanvas(40, 30).getContext('2d')!;
+    context.drawImage(picture, 0, 0);
+    return [...context.getImageData(20, 15, 1, 1).data];
+  });
+  expect(colour).toEqual([255, 0, 0, 255]);
+
+  for (const [name, tags] of Object.entries({
+    JPEG: { t259: [7] },
+    高位深: { t258: [16, 16, 16, 16] },
+    LAB: { t262: [8] },
+  })) {
+    await files.open(`${name}.tif`, pictureOf(tags));
+    await shown('文件已损坏，或其编码格式暂不支持');
+  }
+});
+
+test('a drawing that only has a view box is shown in its size', async () => {
+  await files.open(
+    '海报.svg',
+    '<svg xmlns="http://www.w3.org/2000/svg" viewBox="0 0 1080 1920"><path d="M0 0h900v900z"/></svg>',
+  );
+  await shown('1080 × 1920');
+});
+
+test('a video of which only the sound can be played says so', async () => {
+  await files.open('手机录像.webm', silentWav());
+  await shown(/^只能播放声音/);
+  await button('用其他应用打开').waitFor();
+  await audit('video without picture');
 });
 
 test('audio and video play', async () => {

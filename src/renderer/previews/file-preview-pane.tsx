@@ -7,6 +7,7 @@ import { MarkdownPreview } from './markdown/markdown-preview.tsx';
 import type { OpenPath } from './markdown/open-link.ts';
 import { MediaPlayer } from './media-player.tsx';
 import { type OfficeCallbacks, OfficePreview } from './office-preview.tsx';
+import { openOutside } from './open-outside.ts';
 import { useDisplayablePicture } from './pictures/use-displayable-picture.ts';
 import { decodeBase64, imageSrcFromPreview } from './preview-bytes.ts';
 import { PreviewMessage } from './preview-message.tsx';
@@ -101,7 +102,15 @@ function Viewer({ preview, ...props }: FilePreviewPaneProps & { preview: Preview
         />
       );
     case 'media':
-      return <MediaPlayer src={preview.url} isVideo={viewer !== 'audio'} active={active} onError={fail} />;
+      return (
+        <MediaPlayer
+          src={preview.url}
+          isVideo={viewer !== 'audio'}
+          active={active}
+          onOpenOutside={() => void openOutside(props)}
+          onError={fail}
+        />
+      );
     case 'image':
       return <ImageViewer url={preview.url} alt={fileNameFromPath(path)} onError={fail} />;
     case 'text':
@@ -121,6 +130,10 @@ function Viewer({ preview, ...props }: FilePreviewPaneProps & { preview: Preview
 }
 
 function ImageViewer({ url, ...props }: { url: string; alt: string; onError(): void }) {
-  const src = useDisplayablePicture(url);
-  return src ? <ImagePreviewPane src={src} {...props} /> : <PreviewMessage>加载中…</PreviewMessage>;
+  const picture = useDisplayablePicture(url);
+  return picture ? (
+    <ImagePreviewPane src={picture.url} size={picture.size} {...props} />
+  ) : (
+    <PreviewMessage>加载中…</PreviewMessage>
+  );
 }

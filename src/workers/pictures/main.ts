@@ -3,16 +3,17 @@ import { withoutSecondDrawing } from './emf-records.ts';
 
 const MAX_METAFILE_WIDTH = 1600;
 
-async function convert(bytes: Uint8Array<ArrayBuffer>): Promise<string | undefined> {
+async function convert(bytes: Uint8Array<ArrayBuffer>): Promise<object | undefined> {
   const isTiff = (bytes[0] === 0x49 && bytes[1] === 0x49) || (bytes[0] === 0x4d && bytes[1] === 0x4d);
-  if (isTiff) return (await import('./tiff.ts')).tiffToDataUrl(bytes.buffer);
+  if (isTiff) return (await import('./tiff.ts')).convertTiff(bytes.buffer);
   const { convertMetafileToDataUrl } = await import('emf-converter');
-  return (await convertMetafileToDataUrl(withoutSecondDrawing(bytes), { maxWidth: MAX_METAFILE_WIDTH })) ?? undefined;
+  const url = await convertMetafileToDataUrl(withoutSecondDrawing(bytes), { maxWidth: MAX_METAFILE_WIDTH });
+  return url ? { url } : undefined;
 }
 
 addEventListener('message', ({ data: { id, bytes } }: MessageEvent<{ id: number; bytes: Uint8Array<ArrayBuffer> }>) => {
   convert(bytes)
     .catch(() => undefined)
-    .then((url) => postMessage({ id, url }))
+    .then((picture) => postMessage({ id, picture }))
     .catch(reportError);
 });

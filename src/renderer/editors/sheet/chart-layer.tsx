@@ -22,8 +22,8 @@ export function createChartLayer(grid: SheetGrid, drawings: Map<string, (SheetCh
 }
 
 async function insertOnePicture(grid: SheetGrid, sheetId: string, picture: SheetImage): Promise<void> {
-  const source = await displayablePicture(picture.source);
-  await grid.insertPicture(sheetId, { anchor: picture.anchor, draw: () => source });
+  const { url } = await displayablePicture(picture.source);
+  await grid.insertPicture(sheetId, { anchor: picture.anchor, draw: () => url });
 }
 
 async function insertOneChart(grid: SheetGrid, sheetId: string, chart: SheetChartModel): Promise<void> {

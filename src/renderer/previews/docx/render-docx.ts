@@ -138,7 +138,7 @@ function convertPictures(element: HTMLElement): void {
     if (!isForeignPicture(picture.src)) continue;
     picture.style.visibility = 'hidden';
     picture.addEventListener('load', () => (picture.style.visibility = ''));
-    void displayablePicture(picture.src).then((url) => (picture.src = url));
+    void displayablePicture(picture.src).then(({ url }) => (picture.src = url));
   }
 }
 

@@ -13,6 +13,7 @@ import {
   wheelZoomScale,
   zoomAtPoint,
 } from './image-view.ts';
+import { viewBoxSize } from './view-box-size.ts';
 import viewer from '../viewer.module.css';
 import styles from './image-preview-pane.module.css';
 
@@ -23,11 +24,13 @@ const DEFAULT_SIDE_PX = 300;
 interface ImagePreviewPaneProps {
   src: string;
   alt: string;
+  /** The size of the file's picture, if `src` has another one. */
+  size?: Size;
   onError(): void;
 }
 
 /** Zooms about the pointer with the wheel and pans by dragging. */
-export function ImagePreviewPane({ src, alt, onError }: ImagePreviewPaneProps) {
+export function ImagePreviewPane({ src, alt, size, onError }: ImagePreviewPaneProps) {
   const viewportRef = useRef<HTMLDivElement>(null);
   const drag = useRef<{ pointerId: number; x: number; y: number; start: ImageView }>(undefined);
   const viewport = useElementSize(viewportRef);
@@ -87,7 +90,7 @@ export function ImagePreviewPane({ src, alt, onError }: ImagePreviewPaneProps) {
         </button>
         {natural && (
           <span className={viewer.detail}>
-            {natural.width} × {natural.height}
+            {(size ?? natural).width} × {(size ?? natural).height}
           </span>
         )}
       </div>
@@ -107,9 +110,14 @@ export function ImagePreviewPane({ src, alt, onError }: ImagePreviewPaneProps) {
             height: base.height * view.zoom,
             translate: `calc(${view.offsetX}px - 50%) calc(${view.offsetY}px - 50%)`,
           }}
-          onLoad={({ currentTarget: { naturalWidth, naturalHeight } }) =>
-            setNatural({ width: naturalWidth || DEFAULT_SIDE_PX, height: naturalHeight || DEFAULT_SIDE_PX })
-          }
+          onLoad={({ currentTarget: { naturalWidth, naturalHeight } }) => {
+            const drawn = viewBoxSize(src);
+            // A small drawing stays as large as the browser makes it.
+            const isLarger = drawn && drawn.width > naturalWidth;
+            setNatural(
+              isLarger ? drawn : { width: naturalWidth || DEFAULT_SIDE_PX, height: naturalHeight || DEFAULT_SIDE_PX },
+            );
+          }}
           onError={onError}
         />
       </div>

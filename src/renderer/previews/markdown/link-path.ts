@@ -6,9 +6,15 @@ export type LinkTarget = { absolute: string; relative?: undefined } | { relative
 
 export const DRIVE_PATH = /^[a-z]:[\\/]/i;
 
+/**
+ * A fragment or a query. It follows a file's extension or, after another name, has nothing of a path itself: in
+ * "2#机组/说明.md#进度", only the second "#" begins one.
+ */
+const SUFFIX = /(?:(?<=\.\w*[a-z]\w*)[#?]|[#?](?!.*(?:\/|\.\w*[a-z]))).*$/is;
+
 /** Finds the file that a link or an image in the Markdown file at `currentPath` refers to. */
 export function resolveMarkdownLinkPath(href: string, currentPath: string): LinkTarget | undefined {
-  const written = href.split(/[#?]/, 1)[0]!.trim();
+  const written = href.replace(SUFFIX, '').trim();
   if (!written) return undefined;
   const local = fileUrlToFsPath(written);
   if (local) return { absolute: local };

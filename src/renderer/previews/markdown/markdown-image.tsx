@@ -46,7 +46,7 @@ export function MarkdownImage(props: MarkdownImageProps) {
   const read = usePreviewRead(source, decodeImage, reads);
   const isRead = read.status === 'ready' || read.status === 'unsupported';
   if (isRead && shownVersion !== reloadToken) setShownVersion(reloadToken);
-  const url = useDisplayablePicture(read.status === 'ready' ? read.preview.url : isDirect ? src : '');
+  const url = useDisplayablePicture(read.status === 'ready' ? read.preview.url : isDirect ? src : '')?.url;
   const [isBroken, setBroken] = useDerivedState<boolean>(url);
 
   if ((path && !isRead) || url === undefined)

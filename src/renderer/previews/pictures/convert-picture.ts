@@ -1,9 +1,16 @@
 import { decodeBase64 } from '../preview-bytes.ts';
+import type { Size } from '../use-element-size.ts';
+
+export interface DisplayablePicture {
+  url: string;
+  /** The size of a TIFF file's first page. The picture may be smaller, or show several pages. */
+  size?: Size;
+}
 
 /** The worker is given up if it finishes no picture for this long. */
 const TIMEOUT_MS = 20_000;
 
-const pending = new Map<number, (url: string | undefined) => void>();
+const pending = new Map<number, (picture: DisplayablePicture | undefined) => void>();
 let worker: Worker | undefined;
 let timer: number | undefined;
 let lastId = 0;
@@ -26,8 +33,9 @@ function giveUp(): void {
 
 function startWorker(): Worker {
   const started = new Worker(new URL('../../../workers/pictures/main.ts', import.meta.url), { type: 'module' });
-  started.addEventListener('message', ({ data: { id, url } }: MessageEvent<{ id: number; url?: string }>) => {
-    pending.get(id)?.(url);
+  started.addEventListener('message', ({ data }: MessageEvent<{ id: number; picture?: DisplayablePicture }>) => {
+    const { id, picture } = data;
+    pending.get(id)?.(picture);
     pending.delete(id);
     supervise();
   });
@@ -35,8 +43,8 @@ function startWorker(): Worker {
   return started;
 }
 
-/** Returns an EMF, WMF or TIFF picture as the data URL of a PNG, or undefined if it can't be read. */
-export function convertPicture(bytes: Uint8Array): Promise<string | undefined> {
+/** Turns an EMF, WMF or TIFF picture into the data URL of a PNG. Returns undefined if it can't be read. */
+export function convertPicture(bytes: Uint8Array): Promise<DisplayablePicture | undefined> {
   return new Promise((resolve) => {
     const id = (lastId += 1);
     pending.set(id, resolve);
@@ -53,7 +61,7 @@ const FOREIGN_PICTURE = /^data:[^,]*;base64,(?:AQAAA|AQAJA|AgAJA|183Gm|H4sI|SUkq
 export const isForeignPicture = (url: string): boolean => FOREIGN_PICTURE.test(url);
 
 /** Turns the data URL of a foreign picture into that of a PNG, if it can be read. Other URLs stay as they are. */
-export async function displayablePicture(url: string): Promise<string> {
-  if (!isForeignPicture(url)) return url;
-  return (await convertPicture(new Uint8Array(decodeBase64(url.slice(url.indexOf(',') + 1))))) ?? url;
+export async function displayablePicture(url: string): Promise<DisplayablePicture> {
+  if (!isForeignPicture(url)) return { url };
+  return (await convertPicture(new Uint8Array(decodeBase64(url.slice(url.indexOf(',') + 1))))) ?? { url };
 }

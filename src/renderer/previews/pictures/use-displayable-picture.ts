@@ -1,10 +1,10 @@
 import { useEffect } from 'react';
 import { useDerivedState } from '../use-derived-state.ts';
-import { displayablePicture, isForeignPicture } from './convert-picture.ts';
+import { type DisplayablePicture, displayablePicture, isForeignPicture } from './convert-picture.ts';
 
-/** Returns a source for an image element. Undefined while the picture is being converted. */
-export function useDisplayablePicture(url: string): string | undefined {
-  const [converted, setConverted] = useDerivedState<string>(url);
+/** Returns what an image element can show. Undefined while the picture is being converted. */
+export function useDisplayablePicture(url: string): DisplayablePicture | undefined {
+  const [converted, setConverted] = useDerivedState<DisplayablePicture>(url);
   const isForeign = isForeignPicture(url);
   useEffect(() => {
     if (!isForeign) return;
@@ -14,5 +14,5 @@ export function useDisplayablePicture(url: string): string | undefined {
       isCurrent = false;
     };
   }, [url, isForeign, setConverted]);
-  return isForeign ? converted : url;
+  return isForeign ? converted : { url };
 }

@@ -150,6 +150,6 @@ const Drawings = memo(function Drawings({ grid, onShapesFailure }: DrawingsProps
 });
 
 function SheetPicture({ source, alt, style }: { source: string; alt: string; style: CSSProperties }) {
-  const shown = useDisplayablePicture(source);
+  const shown = useDisplayablePicture(source)?.url;
   return shown && <img src={shown} alt={alt} style={style} />;
 }

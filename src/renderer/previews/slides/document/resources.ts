@@ -67,9 +67,12 @@ export function convertMetafilesOnDemand(presentation: PresentationData): void {
   const convert = async (target: string) => {
     const metafile = await source.resolve(target);
     if (!metafile) return source.resolve(target + CONVERTED);
-    const url = await convertPicture(metafile.data);
-    if (!url) return undefined;
-    return { mediaPath: metafile.mediaPath + CONVERTED, data: new Uint8Array(decodeBase64(url.split(',')[1]!)) };
+    const picture = await convertPicture(metafile.data);
+    if (!picture) return undefined;
+    return {
+      mediaPath: metafile.mediaPath + CONVERTED,
+      data: new Uint8Array(decodeBase64(picture.url.split(',')[1]!)),
+    };
   };
   const conversions = new Map<string, ReturnType<typeof convert>>();
   presentation.mediaResolver = {
