@@ -41,6 +41,11 @@ test('replaces a rejected credential unless it was just created', async () => {
   await account.locker.invalidate();
   expect(account.locker.get()).toBeNull();
   expect(await account.credential()).not.toBe(first);
+
+  // After the computer's clock has been set back, nothing says how old it is.
+  advanceClock(-HOUR_MS);
+  await account.locker.invalidate();
+  expect(account.locker.get()).toBeNull();
 });
 
 test('renews a credential before it expires and keeps it if renewal fails', async () => {

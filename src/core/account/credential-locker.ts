@@ -99,7 +99,9 @@ export class CredentialLocker {
   /** Call when a service has rejected the credential. */
   async invalidate(): Promise<void> {
     const entry = this.#entry;
-    if (entry && !isExpired(entry) && Date.now() - entry.createdAt < ROTATE_COOLDOWN_MS) {
+    // Negative if the clock has been set back since.
+    const ageMs = entry ? Date.now() - entry.createdAt : 0;
+    if (entry && !isExpired(entry) && ageMs >= 0 && ageMs < ROTATE_COOLDOWN_MS) {
       const seconds = ROTATE_COOLDOWN_MS / 1000;
       this.#deps.log.warn(`businessCredential 刚创建（未满 ${seconds}s），忽略 invalidate，避免开票风暴`);
       return;

@@ -28,6 +28,8 @@ test('deduplicates notifications per conversation and skips them while the windo
   expect(shown.map(({ key }) => key)).toEqual(['a', 'b']);
   expect(flashWindow.mock.calls).toEqual([[7], [7]]);
   vi.advanceTimersByTime(60_000);
+  // The computer's clock may have been corrected.
+  vi.setSystemTime(0);
   await notifications.maybeNotifyTaskComplete('a');
   expect(shown).toHaveLength(3);
 

@@ -24,7 +24,7 @@ const MOBILE_NOTIFY_DEDUPE_MS = 2000;
 /** Notifies about task results while the window is unfocused, once per burst. */
 export class TaskNotifications implements UserArea {
   readonly #deps: TaskNotificationsDeps;
-  /** Time of the last notification, by conversation id. */
+  /** Time of the last notification, by conversation id. It doesn't change with the computer's clock. */
   readonly #lastNotifiedAt = new Map<string, number>();
   readonly #lastFailureAt = new Map<string, number>();
   readonly #lastAttentionNotifyAt = new Map<string, number>();
@@ -78,7 +78,7 @@ export class TaskNotifications implements UserArea {
     const { presence, window, windowPid } = this.#deps;
     // If the focus state is unknown, notify anyway.
     if (!conversationId || (await window.isForeground().catch(() => false)) || !this.#isSignedIn) return;
-    const now = Date.now();
+    const now = performance.now();
     if (now - (lastAt.get(conversationId) ?? -Infinity) < dedupeMs) return;
     lastAt.set(conversationId, now);
     presence.notify({ ...buildCopy(), key: conversationId });

@@ -17,6 +17,7 @@ test('changes collapse into spaced refreshes, and a failed one keeps the list', 
   await vi.advanceTimersByTimeAsync(4000);
   expect(cache.list).toEqual({ call: 1 });
 
+  vi.setSystemTime(0);
   for (let change = 0; change < 3; change += 1) cache.notifyChanged();
   await vi.advanceTimersByTimeAsync(9000);
   expect(calls).toBe(1);

@@ -19,7 +19,7 @@ export class CronListCache {
   list: Fields | undefined;
   /** The next refresh. Undefined while stopped. */
   #next: NodeJS.Timeout | undefined;
-  #lastRefreshAt = 0;
+  #lastRefreshAt = -Infinity;
   #isRefreshing = false;
 
   constructor(responder: CronQueryResponder, log: Log) {
@@ -40,7 +40,10 @@ export class CronListCache {
   notifyChanged(): void {
     // The next start reads the list anyway.
     if (!this.#next) return;
-    const waitMs = Math.max(CRON_LIST_DEBOUNCE_MS, CRON_LIST_MIN_INTERVAL_MS - (Date.now() - this.#lastRefreshAt));
+    const waitMs = Math.max(
+      CRON_LIST_DEBOUNCE_MS,
+      CRON_LIST_MIN_INTERVAL_MS - (performance.now() - this.#lastRefreshAt),
+    );
     this.#refreshAfter(waitMs, 'event');
   }
 
@@ -53,13 +56,13 @@ export class CronListCache {
     if (this.#isRefreshing) return this.notifyChanged();
     this.#isRefreshing = true;
     const current = this.#next;
-    const startedAt = Date.now();
+    const startedAt = performance.now();
     const answer = await measureAsync('cron.snapshot', reason, () => this.#responder(LIST_QUERY)).catch(() => {});
     if (answer?.status && isFields(answer.ans)) this.list = answer.ans;
-    this.#lastRefreshAt = Date.now();
+    this.#lastRefreshAt = performance.now();
     this.#isRefreshing = false;
 
-    const elapsedMs = this.#lastRefreshAt - startedAt;
+    const elapsedMs = Math.round(this.#lastRefreshAt - startedAt);
     if (answer && elapsedMs >= SLOW_REFRESH_MS) {
       this.#log.warn(`[cloud-relay] cronList 快照刷新耗时 ${elapsedMs}ms（reason=${reason}）`);
     }

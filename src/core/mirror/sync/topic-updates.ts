@@ -191,9 +191,9 @@ export class TopicUpdates {
   async #fetch(convId: string): Promise<RemoteConvMatch | undefined> {
     const { topics, isBinding } = this.#deps;
     const last = this.#refreshes.get(convId);
-    if (isBinding(convId) || (last && Date.now() < last.nextAt)) return undefined;
+    if (isBinding(convId) || (last && performance.now() < last.nextAt)) return undefined;
     const pauseMs = Math.min(last ? last.pauseMs * 2 : FIRST_REFRESH_PAUSE_MS, MAX_REFRESH_PAUSE_MS);
-    this.#refreshes.set(convId, { pauseMs, nextAt: Date.now() + pauseMs });
+    this.#refreshes.set(convId, { pauseMs, nextAt: performance.now() + pauseMs });
     // The first call may join a query that began before the topic existed.
     for (let attempt = 0; attempt < 2; attempt += 1) {
       await topics.refreshCloudTopicsFromRemote();
@@ -261,8 +261,8 @@ export class TopicUpdates {
       const isAllowed = allowsMobileConnect();
       const ignoredUntil = this.#seenAnswers.get(key) ?? 0;
       // One that was refused may be given again.
-      if (isAllowed ? ignoredUntil === Infinity : Date.now() < ignoredUntil) continue;
-      this.#seenAnswers.set(key, isAllowed ? Infinity : Date.now() + REFUSED_ANSWER_MS);
+      if (isAllowed ? ignoredUntil === Infinity : performance.now() < ignoredUntil) continue;
+      this.#seenAnswers.set(key, isAllowed ? Infinity : performance.now() + REFUSED_ANSWER_MS);
       if (isAllowed) await this.#applyAnswer(conversationId, answer);
       // The phone gets its card back, and may answer it again once it has access.
       else if (answer.responderDeviceId !== (await deviceId()))
