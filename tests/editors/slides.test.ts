@@ -333,6 +333,27 @@ test('a photo that is stored lying on its side is inserted upright, and shown as
   await expect.poll(() => quarters(1)).toEqual(upright);
 });
 
+test('a picture goes to the slide for which it was chosen, in a form that older programs show', async () => {
+  await open('海报.pptx', deckOf([title('封面'), title('正文')]));
+  const next = (await editor.thumbnail(2).elementHandle())!;
+  const input = editor.pane.locator('input[type="file"]').first();
+  await input.evaluate(async (element: HTMLInputElement, thumbnail) => {
+    const canvas = new OffscreenCanvas(40, 20);
+    canvas.getContext('2d')!.fillRect(0, 0, 20, 20);
+    const chosen = new DataTransfer();
+    const type = 'image/webp';
+    chosen.items.add(new File([await canvas.convertToBlob({ type })], 'a.webp', { type }));
+    element.files = chosen.files;
+    element.dispatchEvent(new Event('change', { bubbles: true }));
+    (thumbnail as HTMLElement).click();
+  }, next);
+  await editor.save();
+  expect(await editor.ofType('image').count()).toBe(0);
+  await editor.thumbnail(1).click();
+  await editor.ofType('image').locator('img').waitFor({ state: 'attached' });
+  expect((await onDisk('海报.pptx')).includes('.webp')).toBe(false);
+});
+
 test('Chinese text is shown in the font that it really has, and gets the chosen one', async () => {
   const text = '<a:p><a:r><a:rPr><a:latin typeface="微软雅黑"/></a:rPr><a:t>只设了西文字体</a:t></a:r></a:p>';
   const deck = deckOf([richTextBox(text)]);

@@ -31,8 +31,13 @@ export function removeSelection(editor: SlideEditor): void {
   });
 }
 
-function addElements(editor: SlideEditor, added: EditorElement[], isTyping = false): void {
-  editor.updateSlide({ elements: [...editor.slide.elements, ...added] });
+function addElements(
+  editor: SlideEditor,
+  added: EditorElement[],
+  { isTyping = false, index = editor.state.slideIndex } = {},
+): void {
+  editor.updateSlide({ elements: [...editor.state.slides[index]!.elements, ...added] }, index);
+  if (index !== editor.state.slideIndex) return;
   editor.select(
     added.map(({ id }) => id),
     { isTyping },
@@ -83,16 +88,22 @@ export function insertTextBox(editor: SlideEditor, text = ''): void {
     fontSize: 24 / editor.drawings.pointsPerUnit,
     paragraphSpace: 0,
   };
-  addElements(editor, [box], !text);
+  addElements(editor, [box], { isTyping: !text });
+}
+
+export interface SlidePicture {
+  src: string;
+  width: number;
+  height: number;
 }
 
 /** Centres the picture, shrunk to fit if necessary. */
-export function insertPicture(editor: SlideEditor, picture: { src: string; width: number; height: number }): void {
+export function insertPicture(editor: SlideEditor, picture: SlidePicture, index: number): void {
   const slideHeight = CANVAS_WIDTH * editor.getSlideEditorViewportRatio();
   const fit = Math.min(1, (0.8 * CANVAS_WIDTH) / picture.width, (0.8 * slideHeight) / picture.height);
   const [width, height] = [picture.width * fit, picture.height * fit];
   const box = { left: (CANVAS_WIDTH - width) / 2, top: (slideHeight - height) / 2, width, height, rotate: 0 };
-  addElements(editor, [{ id: freshId('element'), type: 'image', src: picture.src, ...box }]);
+  addElements(editor, [{ id: freshId('element'), type: 'image', src: picture.src, ...box }], { index });
 }
 
 export function moveSelection(editor: SlideEditor, x: number, y: number): void {

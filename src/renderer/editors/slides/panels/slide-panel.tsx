@@ -2,7 +2,7 @@ import { useRef } from 'react';
 import type { SlideBackground } from '#shared/slides/model';
 import { Button } from '../../../ui/button.tsx';
 import { useEditor, useSlide } from '../view/context.ts';
-import { PICTURE_TYPES, readPicture } from '../view/pictures.ts';
+import { PICTURE_TYPES, readPictureForSlide } from '../view/pictures.ts';
 import { Buttons, ColorField, Heading, NumberField, SelectField } from './fields.tsx';
 
 const OTHER = 'other';
@@ -44,12 +44,10 @@ function BackgroundFields() {
   const set = (change: Partial<SlideBackground>, index?: number) =>
     editor.updateSlide({ background: { ...background, color, gradientColor, ...change } }, index);
 
-  async function choosePicture(file: File): Promise<void> {
-    const { id } = editor.slide;
-    const picture = await readPicture(file);
-    const index = editor.state.slides.findIndex((slide) => slide.id === id);
-    if (picture && index >= 0) set({ type: 'image', image: picture.src, imageSize: 'cover' }, index);
-  }
+  const choosePicture = (file: File) =>
+    readPictureForSlide(editor, file, ({ src }, index) =>
+      set({ type: 'image', image: src, imageSize: 'cover' }, index),
+    );
 
   return (
     <>

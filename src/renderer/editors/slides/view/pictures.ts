@@ -1,6 +1,6 @@
 import { parseImageDataUrl } from '#shared/slides/patch/package';
 import { showToast } from '../../../store/index.ts';
-import { insertPicture } from '../model/commands.ts';
+import { type SlidePicture, insertPicture } from '../model/commands.ts';
 import type { SlideEditor } from '../model/slide-editor.ts';
 
 export const PICTURE_TYPES = 'image/png,image/jpeg,image/gif,image/bmp,image/webp';
@@ -30,17 +30,23 @@ async function isStoredTurned(file: Blob): Promise<boolean> {
   }
 }
 
-function drawUpright(picture: ImageBitmap): Promise<Blob> {
+function redraw(picture: ImageBitmap, type: string): Promise<Blob> {
   const canvas = new OffscreenCanvas(picture.width, picture.height);
   canvas.getContext('2d')!.drawImage(picture, 0, 0);
-  return canvas.convertToBlob({ type: 'image/jpeg', quality: 0.95 });
+  return canvas.convertToBlob({ type, quality: 0.95 });
+}
+
+/** Returns the picture in a form that all presentation programs can show. */
+async function storedForm(file: File, picture: ImageBitmap): Promise<Blob> {
+  if (file.type === 'image/webp') return redraw(picture, 'image/png');
+  return (await isStoredTurned(file)) ? redraw(picture, 'image/jpeg') : file;
 }
 
 /** Tells the user, and returns undefined, if the file is no usable picture. */
-export async function readPicture(file: File): Promise<{ src: string; width: number; height: number } | undefined> {
+async function readPicture(file: File): Promise<SlidePicture | undefined> {
   if (file.size > MAX_PICTURE_BYTES) return void showToast('图片不能超过 20 MB');
   const bitmap = await createImageBitmap(file).catch(() => undefined);
-  const stored = bitmap && (await isStoredTurned(file)) ? await drawUpright(bitmap) : file;
+  const stored = bitmap ? await storedForm(file, bitmap) : file;
   const src = await new Promise<string>((resolve) => {
     const reader = new FileReader();
     reader.addEventListener('loadend', () => resolve((reader.result as string | null) ?? ''));
@@ -52,7 +58,18 @@ export async function readPicture(file: File): Promise<{ src: string; width: num
   return picture;
 }
 
-export async function insertPictureFile(editor: SlideEditor, file: File): Promise<void> {
+/** Reads a picture for the slide that is open now. The user may have gone to another one when `onRead` gets its index. */
+export async function readPictureForSlide(
+  editor: SlideEditor,
+  file: File,
+  onRead: (picture: SlidePicture, slideIndex: number) => void,
+): Promise<void> {
+  const { id } = editor.slide;
   const picture = await readPicture(file);
-  if (picture) insertPicture(editor, picture);
+  const index = editor.state.slides.findIndex((slide) => slide.id === id);
+  if (picture && index >= 0) onRead(picture, index);
+}
+
+export function insertPictureFile(editor: SlideEditor, file: File): Promise<void> {
+  return readPictureForSlide(editor, file, (picture, index) => insertPicture(editor, picture, index));
 }
