@@ -141,12 +141,15 @@ test('an upload shows its progress and speed, warns before a sign-out, and leave
   expect(storedDrive().find('大.bin')).toBeUndefined();
 });
 
-test('a full drive offers more space', async () => {
-  control.drive.nextRangeFaults = ['full'];
-  await drop({ '放不下.txt': 'x' });
+test('a full drive offers more space, and names the files that have no place', async () => {
+  control.drive.nextRangeFaults = [undefined, 'full'];
+  await drop({ '照片1.jpg': 'x', '照片2.jpg': 'x', '照片3.jpg': 'x' });
   await page.getByRole('img', { name: '云空间已满二维码' }).waitFor();
+  const notice = page.getByTestId('toast').filter({ hasText: /（已上传 1\/3）.*「照片2.jpg」「照片3.jpg」$/s });
+  await notice.waitFor();
   await audit('space offer');
   await page.keyboard.press('Escape');
+  await notice.getByRole('button', { name: '关闭提示' }).click();
 });
 
 test('a cut download leaves no file, and unsafe names stay inside the download folder', async () => {

@@ -84,21 +84,18 @@ async function uploadAll(
     total: items.length,
   });
   onBegin?.(taskId);
-  let landed = 0;
   let storedName = '';
   let failure: ReturnType<typeof failureOf> | undefined;
-  const failed: string[] = [];
+  const missing = new Set(items);
   for (const [index, item] of items.entries()) {
     if (isTransferTaskCancelled(taskId) || failure?.spaceFull) break;
     if (item.rowId) usePage.setState({ uploadingId: item.rowId });
     const result = await sameNames.upload({ ...item, taskId });
     if (result?.ok) {
-      landed += 1;
+      missing.delete(item);
       storedName = result.name;
-    } else if (result) {
-      failure = result;
-      failed.push(item.name);
-    } else cancelTransferTask(taskId);
+    } else if (result) failure = result;
+    else cancelTransferTask(taskId);
     cards.setDone(taskId, index + 1);
   }
   finishTransfer();
@@ -108,12 +105,16 @@ async function uploadAll(
     return 'uploaded';
   }
   cards.drop(taskId);
+  const names = Array.from(missing, ({ name }) => name);
+  const landed = items.length - missing.size;
+  const progress = landed > 0 ? `（已上传 ${landed}/${items.length}）` : undefined;
   if (failure.spaceFull) {
     handleSpaceFull();
+    // The dialog doesn't say where to go on.
+    if (progress) reportFailedTransfer(`云空间已满，部分文件未上传${progress}`, failure.error, names);
     return 'stopped';
   }
-  const title = titleOf(landed > 0 ? `（已上传 ${landed}/${items.length}）` : undefined, failure.error);
-  reportFailedTransfer(title, failure.error, failed);
+  reportFailedTransfer(titleOf(progress, failure.error), failure.error, names);
   return 'failed';
 }
 
