@@ -83,6 +83,18 @@ test.runIf(process.platform === 'linux')('a killed window comes back in its task
   expect(await computer.log()).toContain('[crash] child type=browser reason=SIGKILL');
 });
 
+test('a page that has run out of memory comes back in its task', async () => {
+  await page.getByRole('link', { name: '写一份通知' }).click();
+  const task = page.url();
+  const crashed = page.waitForEvent('crash');
+  const session = await page.context().newCDPSession(page);
+  session.send('Page.crash').catch(() => undefined);
+  await crashed;
+  await attachToWindow();
+  await headline(page).filter({ hasText: '已完成' }).waitFor();
+  expect(page.url()).toBe(task);
+});
+
 test.runIf(process.platform === 'linux')('killing a busy app leaves no processes and no open turns', async () => {
   const folder = join(computer.dir, '项目');
   await mkdir(folder);

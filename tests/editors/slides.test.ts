@@ -755,3 +755,11 @@ test('a task deleted on another device asks about unsaved changes, and its messa
   expect(await slideOnDisk('别处删除.pptx', 1)).toContain('季度总结!');
   await page.getByTestId('composer-input').filter({ hasText: '写到一半' }).waitFor();
 });
+
+test('a page that was loaded anew says which changes are lost', async () => {
+  await open('未存.pptx', DECK);
+  await editor.append(editor.element('季度总结'), '?');
+  await editor.state.getByText('未保存').waitFor();
+  await page.reload();
+  await page.getByText('「未存.pptx」里没保存的修改已丢失').waitFor();
+});

@@ -11,6 +11,7 @@ import { willQueueGoOn } from '../store/queue.ts';
 import { useUnsavedTabs } from '../store/unsaved-tabs.ts';
 import { TRANSFER_WARNING, isTransferring, useUploadTaskStore } from '../transfers/index.ts';
 import { ConfirmModal } from '../ui/confirm-modal.tsx';
+import { useLostChanges } from './lost-changes.ts';
 
 /** How long the window may take to close before it is guarded again. */
 const CLOSING_MS = 2000;
@@ -63,6 +64,7 @@ function useEndsTasks(): boolean {
  * leaves queued messages waiting, or quits the application while a task runs. Closing to the tray ends the page too.
  */
 export function CloseGuard() {
+  useLostChanges();
   const hasUnsaved = useUnsavedTabs((tabs) => Object.keys(tabs).length > 0);
   const hasTransfers = useUploadTaskStore(isTransferring);
   const isSending = useAppStore((state) => state.lacksSavedTexts || hasUnsentTask(state) || hasQueue(state));

@@ -1,6 +1,8 @@
 import { PAGE_URL } from '../page-origin.ts';
 import type { Page } from './pages.ts';
 
+const CRASH_PAUSE_MS = 60_000;
+
 export interface MainPageOptions {
   /** Runs in every document before the page's own scripts. */
   script: string;
@@ -27,7 +29,9 @@ export async function prepareMainPage(page: Promise<Page>, options: MainPageOpti
     decision.catch(() => undefined);
   });
 
-  const reopen = () => void session.send('Page.navigate', { url: PAGE_URL }).catch(() => undefined);
+  let fragment = '';
+  let crashedAt = -Infinity;
+  const reopen = (place = '') => void session.send('Page.navigate', { url: PAGE_URL + place }).catch(() => undefined);
   // Navigating to a blank page makes no request that could be blocked.
   session.on('Page.frameNavigated', ({ frame }) => {
     if (frame.parentId) return;
@@ -36,10 +40,15 @@ export async function prepareMainPage(page: Promise<Page>, options: MainPageOpti
   });
   session.on('Inspector.targetCrashed', () => {
     options.onCrash();
-    reopen();
+    // What the page showed may have crashed it.
+    const isRepeated = performance.now() - crashedAt < CRASH_PAUSE_MS;
+    crashedAt = performance.now();
+    reopen(isRepeated ? '' : fragment);
   });
   session.on('Page.navigatedWithinDocument', ({ frameId, url }) => {
-    if (frameId === targetId) options.onFragment(new URL(url).hash);
+    if (frameId !== targetId) return;
+    fragment = new URL(url).hash;
+    options.onFragment(fragment);
   });
   answerUnloadQuestions({ targetId, session }, options.onCloseRefused);
 
