@@ -177,7 +177,10 @@ it.each(['', ' after a reload'])('does not send a question by itself that the us
   expect([first.sent().at(-1), waiting()]).toEqual(['只列出来', ['删掉旧文件']]);
 });
 
-it('keeps a question that is stopped while it is sent, and the answer before it, if the core takes long', async () => {
+it.each([
+  ['', undefined, { status: 'completed' }],
+  [' with a verdict', RISK_REJECTED, { riskRejected: true }],
+])('keeps a question whose stop takes long, and the answer before it%s', async (_, errorCode, answer) => {
   const { core, state, id, submit, waiting } = await openQueue();
   submit('一');
   await settled();
@@ -191,10 +194,10 @@ it('keeps a question that is stopped while it is sent, and the answer before it,
   void state().abortConversation(id);
   await vi.advanceTimersByTimeAsync(60_000);
   // The verdict on the answer may come only now.
-  core.turns[0]!.emit({ type: 'error', error: '内容不合规', errorCode: RISK_REJECTED });
+  if (errorCode) core.turns[0]!.emit({ type: 'error', error: '内容不合规', errorCode });
   cancel();
   await settled();
-  expect([waiting(), state().runs[id]]).toMatchObject([['二'], { riskRejected: true }]);
+  expect([waiting(), state().runs[id]]).toMatchObject([['二'], answer]);
 });
 
 it('takes a question back that is refused after a reload', async () => {
