@@ -7,10 +7,12 @@ import type { StoreContext } from './context.ts';
 import { settleUnsavedFiles } from './unsaved-tabs.ts';
 import { isComposerInCloud } from './uploads.ts';
 
-/** Returns the local copies of the files that the cloud agent has delivered in the loaded messages. */
+/**
+ * Returns the files of this computer that the cloud agent knows from the loaded messages: copies of those that it has
+ * delivered, and those that the user has attached.
+ */
 export function cloudTaskPaths({ messages, runs }: AppState, conversationId: string): string[] {
-  // An attachment of the user has an address too, but stays their own file.
-  const blocks = (messages[conversationId] ?? []).flatMap(({ role, blocks }) => (role === 'user' ? [] : blocks));
+  const blocks = (messages[conversationId] ?? []).flatMap((message) => message.blocks);
   return [...blocks, ...(runs[conversationId]?.files ?? [])].flatMap((block) =>
     block.type === 'file' && block.sourceUrl && block.url ? [block.url] : [],
   );

@@ -393,18 +393,21 @@ it('gives the cloud agent what the user has changed in its files or comments on,
   expect(core.notedFiles).toEqual([[url, 7]]);
 });
 
-it('leaves the changes of a file that went to the cloud agent with an earlier question', async () => {
+it('asks about a file that the cloud agent got with an earlier question, since its changes go along', async () => {
   const { core, state, id, submit, sent } = await openQueue();
   core.conversations[0]!.group = '云端';
   await state().refreshConversations();
   const file = { name: '合同.docx', path: '/合同.docx' };
   state().enqueueQueuedSend({ id: 'file', conversationId: id, createdAt: 1, text: '一', files: [file] });
-  submit('谢谢');
+  submit('再看一遍');
   await settled();
   onTestFinished(holdUnsavedTab('word', { ...file, save: async () => true }));
   core.lastTurn(id).emit({ type: 'done' });
   await settled();
-  expect(sent()).toEqual(['一', '谢谢']);
+  expect([sent(), useWaitingFileUse.getState().use?.tabIds]).toEqual([['一'], ['word']]);
+  useWaitingFileUse.getState().use!.answer(true);
+  await settled();
+  expect(sent()).toEqual(['一', '再看一遍']);
 });
 
 it('gives the message back if a new task is stopped while its expert is loading', async () => {
