@@ -1,6 +1,6 @@
 // Computes the sheet editor's formulas in a copy of its workbook, so that a long calculation can't freeze the window.
 import { CommandType, ICommandService, LocaleType, LogLevel, Univer, UniverInstanceType } from '@univerjs/core';
-import { IDefinedNamesService, UniverFormulaEnginePlugin } from '@univerjs/engine-formula';
+import { IDefinedNamesService, Interpreter, UniverFormulaEnginePlugin } from '@univerjs/engine-formula';
 import { UniverSheetsPlugin } from '@univerjs/sheets/worker';
 import { keepOutsideResults } from '#shared/workbook/calculation/outside-results';
 import { repairEngine } from '#shared/workbook/calculation/repair-engine';
@@ -15,6 +15,21 @@ const commands = services.get(ICommandService);
 const reply = (message: CalculationMessage) => postMessage(message);
 let moves = 0;
 
+const LIFE_SIGN_MS = 1000;
+/** The engine answers only after every 500 formulas, so with slow ones it would seem to be stuck in one. */
+function showProgress(): void {
+  const interpreter = services.get(Interpreter);
+  const execute = interpreter.execute.bind(interpreter);
+  let shownAt = performance.now();
+  interpreter.execute = (node) => {
+    if (performance.now() - shownAt >= LIFE_SIGN_MS) {
+      shownAt = performance.now();
+      reply('pong');
+    }
+    return execute(node);
+  };
+}
+
 addEventListener('message', ({ data }: MessageEvent<CalculationRequest>) => {
   if (data === 'ping') {
     reply('pong');
@@ -23,6 +38,7 @@ addEventListener('message', ({ data }: MessageEvent<CalculationRequest>) => {
     services.get(IDefinedNamesService).registerDefinedNames(unitId, data.names);
     repairEngine(services);
     keepOutsideResults(services, unitId);
+    showProgress();
   } else {
     ({ moves } = data);
     // What can't change a result is unknown here.

@@ -19,7 +19,7 @@ import type { GridParts } from './create-grid.ts';
 
 const SYNCED = /^(?:sheet|formula)\./;
 const MOVES_CELLS = /^sheet\.mutation\.(?:insert|remove|delete|move)-/;
-/** The engine looks for messages after every 500 formulas, so a worker that is silent for so long is stuck in one. */
+/** The worker also sends a message while it computes many formulas. One that is silent for so long is stuck in one. */
 const MAX_SILENCE_MS = 20_000;
 
 /**
