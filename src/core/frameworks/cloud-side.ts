@@ -98,7 +98,7 @@ export function cloudSideOpener({
       if (event.type === 'done') {
         // Failed downloads are retried after a pause.
         const late = event.message?.blocks.filter((block) => !('fileError' in block));
-        backfill.takeOver(event.conversationId, late ?? []);
+        backfill.enqueueBlocks(event.conversationId, late ?? [], true);
       }
       if (event.type !== 'file') return;
       const { fileError, url, name = '' } = event.block;

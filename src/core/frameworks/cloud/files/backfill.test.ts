@@ -84,17 +84,17 @@ test.each<[CloudDownloadResult, number]>([
   expect(downloader).toHaveBeenCalledTimes(attempts);
 });
 
-test('a large file that a turn has left is tried again if its download breaks off', async () => {
+test.each([
+  ['is tried again', true, 2, 'local'],
+  ['is left alone if the turn ended earlier', false, 1, 'remote'],
+])('a file of a turn whose background download fails %s', async (_, isRetried, attempts, state) => {
   const { backfill, downloader, id, states } = await setUp('large.zip');
   vi.useFakeTimers();
   onTestFinished(() => void vi.useRealTimers());
-  downloader.mockImplementationOnce(async () => {
-    await new Promise((resolve) => setTimeout(resolve, 10 * 60_000));
-    return { ok: false, error: '失败' };
-  });
-  backfill.takeOver(id, [{ type: 'file', name: 'large.zip', url: urlOf('large.zip') }]);
+  downloader.mockResolvedValueOnce({ ok: false, error: '失败' });
+  backfill.enqueueBlocks(id, [{ type: 'file', name: 'large.zip', url: urlOf('large.zip') }], isRetried);
   await vi.runAllTimersAsync();
-  expect([downloader.mock.calls.length, states()]).toEqual([2, ['local']]);
+  expect([downloader.mock.calls.length, states()]).toEqual([attempts, [state]]);
 });
 
 test('the quarantine loses only its stale files', async () => {

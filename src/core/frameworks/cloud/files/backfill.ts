@@ -36,6 +36,7 @@ interface Item {
   conversationId: string;
   url: string;
   fileName: string;
+  isRetried?: boolean;
 }
 
 /** Everything that a reset forgets. Work that began under an earlier one applies nothing. */
@@ -58,17 +59,10 @@ export class CloudFileBackfillService {
     this.#deps = deps;
   }
 
-  enqueueBlocks(conversationId: string, blocks: readonly ChatBlock[]): void {
+  /** `isRetried` is for the files of a turn that has just ended. If their downloads fail, they are tried again. */
+  enqueueBlocks(conversationId: string, blocks: readonly ChatBlock[], isRetried = false): void {
     for (const { url = '', name = '' } of blocks.filter(isPendingRemoteFileBlock)) {
-      this.enqueue(conversationId, url.trim(), name);
-    }
-  }
-
-  /** Goes on with the files that a turn has left. Like those that failed during the turn, they are tried again. */
-  takeOver(conversationId: string, blocks: readonly ChatBlock[]): void {
-    this.enqueueBlocks(conversationId, blocks);
-    for (const { url = '', name = '' } of blocks.filter(isPendingRemoteFileBlock)) {
-      this.scheduleRetry(conversationId, url, name);
+      this.enqueue(conversationId, url.trim(), name, isRetried);
     }
   }
 
@@ -76,13 +70,13 @@ export class CloudFileBackfillService {
     this.enqueueBlocks(conversationId, this.#deps.store.listRemoteFileBlocks(conversationId));
   }
 
-  enqueue(conversationId: string, url: string, rawName: string): void {
+  enqueue(conversationId: string, url: string, rawName: string, isRetried = false): void {
     const state = this.#state;
     if (!url || state.failed.has(url) || state.active.has(url)) return;
     if (state.rejectedUrls.has(url)) return this.#applyRejected(url);
     if (this.#applyKnownCopy(url)) return;
     state.active.add(url);
-    state.queue.push({ conversationId, url, fileName: sanitizeFileName(rawName) });
+    state.queue.push({ conversationId, url, fileName: sanitizeFileName(rawName), isRetried });
     void this.#drain(state);
   }
 
@@ -103,8 +97,6 @@ export class CloudFileBackfillService {
       const result = await this.forceDownload(conversationId, url, rawName);
       const isOver = result.ok || isLinkExpired(result.status) || state.rejectedUrls.has(url) || state !== this.#state;
       if (isOver) state.retryLadder.delete(url);
-      // A large file may still be on its way, which leaves the last attempt for its failure.
-      else if (result.error === DOWNLOAD_RUNNING_TEXT) schedule(Math.min(attempt + 1, RETRY_DELAYS_MS.length - 1));
       else schedule(attempt + 1);
     };
     schedule(0);
@@ -145,7 +137,10 @@ export class CloudFileBackfillService {
     const fail = (error: string, status?: number): CloudDownloadResult => {
       if (!isForced) {
         state.failed.add(url);
-        this.#warn(`${video ? '视频' : ''}补下载失败（本会话不再重试）${stripUrlSecrets(url)}: ${error}`);
+        const isRetried = item.isRetried && !isLinkExpired(status);
+        const end = isRetried ? '' : '（本会话不再重试）';
+        this.#warn(`${video ? '视频' : ''}补下载失败${end}${stripUrlSecrets(url)}: ${error}`);
+        if (isRetried) this.scheduleRetry(conversationId, url, name);
       }
       return { ok: false, error, ...(status && { status }) };
     };
