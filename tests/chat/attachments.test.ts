@@ -416,7 +416,10 @@ test('a dropped folder says where it can be chosen', async () => {
 test('an oversized file says why it failed and keeps the draft; removing it leaves the file on disk', async () => {
   await page.keyboard.type('解压');
   await drop('太大.zip');
-  await page.getByTestId('composer-upload-error').filter({ hasText: '太大.zip' }).waitFor();
+  await page
+    .getByTestId('composer-upload-error')
+    .filter({ hasText: /「太大.zip」文件超过 500MB 上限（可以把它所在的文件夹选为工作空间.*请移除该文件$/ })
+    .waitFor();
   await press('Enter');
   await page.getByRole('alert').filter({ hasText: '文件上传失败：' }).waitFor();
   await press('Backspace');

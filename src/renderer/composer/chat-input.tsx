@@ -135,10 +135,11 @@ function FailedUploads({ draftKey }: { draftKey: string }) {
     if (!Object.values(uploadStates).some(({ status }) => status === 'failed')) return '';
     const reasons = chips.flatMap((chip) => {
       const state = chip.kind === 'file' ? uploadStates[fileKey(chip.path)] : undefined;
-      return state?.status === 'failed' ? `「${chip.name}」${state.error}` : [];
+      if (state?.status !== 'failed') return [];
+      return `「${chip.name}」${state.error}。${state.isFinal ? '请移除该文件' : '可移除该文件，或再次添加以重试'}`;
     });
     const more = reasons.length > 1 ? `（共 ${reasons.length} 个文件未能上传）` : '';
-    return `${reasons[0]}${more}。可移除该文件，或再次添加以重试`;
+    return (reasons[0] ?? '') + more;
   });
   if (!text) return null;
   return (

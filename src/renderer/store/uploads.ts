@@ -7,6 +7,8 @@ import type { StoreContext } from './context.ts';
 import { newTaskEnvironment } from './environment.ts';
 
 const FILE_RISK_REJECT_TEXT = '文件包含不合规内容';
+/** The agent on this computer can read what is in its folder, however large it is. */
+const TOO_LARGE_HINT = '（可以把它所在的文件夹选为工作空间，再在问题里写出文件名）';
 
 type UploadOutcome = Exclude<ComposerUploadState, { status: 'uploading' }>;
 
@@ -35,7 +37,10 @@ export function createUploadsSlice({ zarn, get, user }: StoreContext): UploadsSl
     await zarn.files.admitPaths([path]).catch(() => undefined);
     const modifiedAt = isInCloud ? await modificationTime(path) : undefined;
     const result = await zarn.files.uploadCloud(path);
-    if (!result.ok) return { status: 'failed', error: result.error, isFinal: result.isFinal };
+    if (!result.ok) {
+      const { error, isFinal } = result;
+      return { status: 'failed', error: isFinal && !isInCloud ? error + TOO_LARGE_HINT : error, isFinal };
+    }
     const { name, fileId, fileUrl, mimeType } = result;
     const check = isInCloud
       ? await zarn.files.riskCheck({ name, mimeType, url: fileUrl, localPath: path }).catch(() => undefined)

@@ -44,7 +44,7 @@ export const DOWNLOAD_RUNNING_TEXT = '下载进行中，请稍候';
 
 export type CloudUploadResult =
   | { ok: true; fileId: string; fileUrl: string; name: string; mimeType?: string }
-  /** `isFinal` means that another attempt would fail too. */
+  /** `isFinal` means that another attempt would fail too, because the file is too large. */
   | { ok: false; error: string; isFinal?: boolean };
 
 /** The copy on this computer of a file that a cloud task has delivered. */
