@@ -532,6 +532,18 @@ test('a Word document shows the texts of its shapes, its watermark, page numbers
   expect(await drawnText.evaluate((text) => Number.parseFloat(getComputedStyle(text).fontSize))).toBeGreaterThan(200);
 });
 
+test('a selection in a PDF ends with the line at whose end the pointer is', async () => {
+  const lines = Array.from({ length: 30 }, (_, index) => `第${index + 1}行的文字`);
+  await files.open('行.pdf', pdfOf([lines.join('\n')]));
+  const boxOf = async (text: string) => (await files.preview.getByText(text, { exact: true }).boundingBox())!;
+  const [start, end] = [await boxOf(lines[2]!), await boxOf(lines[4]!)];
+  await page.mouse.move(start.x + 1, start.y + start.height / 2);
+  await page.mouse.down();
+  await page.mouse.move(end.x + end.width + 5, end.y + end.height / 2, { steps: 10 });
+  await page.mouse.up();
+  expect((await copiedText(page)).trim()).toBe(lines.slice(2, 5).join('\n'));
+});
+
 test('a Word document shows its formulas whole', async () => {
   const text = (letters: string) => `<m:r><m:t>${letters}</m:t></m:r>`;
   const part = (name: string, content: string) => `<m:${name}>${content}</m:${name}>`;
