@@ -28,9 +28,10 @@ export function LocalInstallMenu({ onInstalled, showMessage }: LocalInstallMenuP
       await onInstalled();
       const updated = skills.filter(({ isUpdate }) => isUpdate);
       const added = skills.filter(({ isUpdate }) => !isUpdate);
+      const place = updated.some(({ isOldInTrash }) => isOldInTrash) ? '，旧版在回收站里' : '';
       const results = [
         ...(added.length > 0 ? [`${namesOf(added)}已安装`] : []),
-        ...(updated.length > 0 ? [`${namesOf(updated)}已更新，替换了原来的同名技能`] : []),
+        ...(updated.length > 0 ? [`${namesOf(updated)}已更新，替换了原来的同名技能${place}`] : []),
       ];
       showToast(results.join('；'));
       for (const { slug, name } of skills) reportFailedDependencies(slug, name);

@@ -14,6 +14,7 @@ test('a denial blocks a market install, while no unavailable check or agent make
     ...folder,
     user: () => folder.user,
     dialogs: { selectDirectory: async () => null, selectFiles: async () => [] },
+    platform: { trash: async () => {} },
     downloader: (_url, file) => writeFile(file, buildPack({ 'SKILL.md': '' })),
     authorize: async () => ({ decision }),
     listAgentSkills: () => Promise.reject(new Error('down')),

@@ -19,6 +19,7 @@ export interface InstallHandlersDeps extends UninstallOptions, FolderInspection 
   user(): UserScope;
   resourcesDir: string;
   dialogs: Pick<Platform, 'selectDirectory' | 'selectFiles'>;
+  platform: Pick<Platform, 'trash'>;
   downloader: Downloader;
   /** Asks behaviour security for its decision on an event. */
   authorize(event: unknown): Promise<{ decision: string; reason?: string }>;
@@ -103,7 +104,8 @@ export function createInstallHandlers(deps: InstallHandlersDeps) {
       auditOperation(log, { event: 'skill.install-local' }, async () => {
         const { root, signal } = user();
         const { installLocalSkills } = await import('./local-install.ts');
-        const options = { whileUnused, signal, connectorOfSkill: deps.connectorOfSkill };
+        const { connectorOfSkill, platform } = deps;
+        const options = { whileUnused, signal, connectorOfSkill, trash: platform.trash };
         const installed = await readable('安装技能', installLocalSkills(root, path, log, options));
         await takeUp(...installed.map(({ slug }) => slug));
         return installed;

@@ -177,13 +177,30 @@ describe('a local install', () => {
   function setUp() {
     const folder = createUserFolder();
     const { dir, userRoot, log } = folder;
-    const install = (path: string) => installLocalSkills(userRoot, path, log, { connectorOfSkill: () => undefined });
+    const trash = join(dir, 'trash');
+    const options = {
+      connectorOfSkill: () => undefined,
+      trash: async (path: string) => cpSync(path, join(trash, basename(path)), { recursive: true }),
+    };
+    const install = (path: string) => installLocalSkills(userRoot, path, log, options);
     const add = (file: string, files: PackFiles | string) => {
       writeFiles(dir, { [file]: buildPack(typeof files === 'string' ? { 'SKILL.md': files } : files) });
       return install(join(dir, file));
     };
-    return { ...folder, install, add };
+    return { ...folder, install, add, trash };
   }
+
+  test('puts the version that it replaces into the trash, with what was changed in it', async () => {
+    const { add, skillsDir, trash, read } = setUp();
+    await add('report.zip', skillText('周报'));
+    await add('report.zip', skillText('周报'));
+    expect(existsSync(trash)).toBe(false);
+    writeFiles(skillsDir, { 'report/SKILL.md': skillText('周报', '改过'), 'report/data/seen.json': '[1]' });
+    expect(await add('report.zip', skillText('周报', '新版'))).toMatchObject([{ isOldInTrash: true }]);
+    expect(read('report/SKILL.md')).toBe(skillText('周报', '新版'));
+    expect(readFileSync(join(trash, 'report/SKILL.md'), 'utf8')).toBe(skillText('周报', '改过'));
+    expect(readFileSync(join(trash, 'report/data/seen.json'), 'utf8')).toBe('[1]');
+  });
 
   test('never replaces a skill of another name, and updates one of the same name', async () => {
     const { add, read, slugs } = setUp();
