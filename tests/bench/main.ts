@@ -27,6 +27,7 @@ import { measurePdf } from './pdf.ts';
 import { measurePhoneTurn } from './phone-turn.ts';
 import { measurePhotos } from './photos.ts';
 import { measureReports } from './reports.ts';
+import { measureReview } from './review.ts';
 import { measureScheduled } from './scheduled.ts';
 import { measureSearch } from './search.ts';
 import { measureSheetEditor } from './sheet-editor.ts';
@@ -67,6 +68,7 @@ const MEASURES: Record<string, Measure> = {
   slides: measureSlides,
   'slide-editor': measureSlideEditor,
   'word-typing': measureWordTyping,
+  review: measureReview,
   scheduled: measureScheduled,
   'cloud-store': measureCloudStore,
   search: measureSearch,

@@ -49,6 +49,38 @@ test('Enter does not send during IME composition, and Shift+Enter inserts a line
   await headline(page).filter({ hasText: '已完成' }).waitFor();
 });
 
+test('a sentence in Arabic runs from right to left while it is written, as a message and in the answer', async () => {
+  const text = 'انسخ الملفات من Backup إلى Main الآن';
+  /** Where two words of the element's text are drawn. */
+  const places = (element: Locator) =>
+    element.evaluate((root) =>
+      ['Backup', 'Main'].map((word) => {
+        const walker = document.createTreeWalker(root, NodeFilter.SHOW_TEXT);
+        while (walker.nextNode()) {
+          const at = walker.currentNode.textContent!.indexOf(word);
+          if (at < 0) continue;
+          const range = document.createRange();
+          range.setStart(walker.currentNode, at);
+          range.setEnd(walker.currentNode, at + word.length);
+          return range.getBoundingClientRect().x;
+        }
+        return Number.NaN;
+      }),
+    );
+  const expectOrder = async (element: Locator) => {
+    const [backup, main] = await places(element);
+    expect(backup).toBeGreaterThan(main!);
+  };
+  await page.keyboard.insertText(text);
+  await expectOrder(input());
+  await page.keyboard.press('Enter');
+  await expectOrder(page.getByTestId('chat-user'));
+  await headline(page).filter({ hasText: '已完成' }).waitFor();
+  await ask(page, `原样回答：${text}`);
+  await expectOrder(page.getByTestId('chat-answer').last());
+  await headline(page).filter({ hasText: '已完成' }).nth(1).waitFor();
+});
+
 test('a double-click on the send button does not stop the turn', async () => {
   await ask(page, '列出');
   await headline(page).filter({ hasText: '已完成' }).waitFor();

@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest';
 import type { FileBlock } from '#shared/chat/chat';
 import { resolveFileRevealPath } from './artifact-paths.ts';
-import { dedupeDockArtifacts, dockArtifactDisplayName, extractPanelData } from './artifacts.ts';
+import { dedupeDockArtifacts, deliveredFile, dockArtifactDisplayName, extractPanelData } from './artifacts.ts';
 
 const withId = (artifactId: string, url: string) => ({ artifactId, url });
 const downloaded = (artifactId: string, url: string) => ({
@@ -69,4 +69,19 @@ test.each([
   ['https://x.test/a.md', '/ws', undefined],
 ])('%s in %s is the local file %s', (path, hostPath, expected) => {
   expect(resolveFileRevealPath(path, hostPath)).toBe(expected);
+});
+
+test('a name in an answer means the newest file that was delivered under it', () => {
+  const file = (url: string) => ({ type: 'file', name: '报告.md', url }) as const;
+  const answer = (url: string) => ({
+    id: url,
+    conversationId: 'c',
+    role: 'assistant' as const,
+    createdAt: 1,
+    blocks: [file(url)],
+  });
+  const messages = [answer('/x/报告.md'), answer('/x/报告 (1).md')];
+  expect(deliveredFile('out/报告.md', messages)).toBe('/x/报告 (1).md');
+  expect(deliveredFile('报告.md', messages, [file('/x/报告 (2).md')])).toBe('/x/报告 (2).md');
+  expect(deliveredFile('其他.md', messages)).toBeUndefined();
 });

@@ -1,5 +1,5 @@
 import type { ChatMessage, FileBlock } from '#shared/chat/chat';
-import { posixToWindowsPath } from '#shared/files/preview-paths';
+import { fileNameFromPath, posixToWindowsPath } from '#shared/files/preview-paths';
 import { isHttpUrl } from '#shared/files/preview-targets';
 import { visibleText } from '#shared/lib/visible-text';
 import {
@@ -135,4 +135,12 @@ export function dockArtifactDisplayName(
   const name = artifactFileName(artifact.path);
   const hasNamesake = all.some((other) => other !== artifact && artifactFileName(other.path) === name);
   return visibleText(hasNamesake ? conflictDockLabel(artifact.path, hostPath) : name);
+}
+
+/** Returns the path or URL of the newest file that the agent delivered under a name. */
+export function deliveredFile(name: string, messages: readonly ChatMessage[], files: readonly FileBlock[] = []) {
+  const blocks = [...messages.flatMap(({ role, blocks: own }) => (role === 'user' ? [] : own)), ...files];
+  const wanted = fileNameFromPath(name).normalize();
+  const block = blocks.findLast((each) => each.type === 'file' && each.url && each.name?.normalize() === wanted);
+  return block?.type === 'file' ? block.url : undefined;
 }

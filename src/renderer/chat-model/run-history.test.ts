@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest';
 import type { ChatMessage } from '#shared/chat/chat';
-import { reconcileRunWithHistory, RUN_STREAM_FRESH_MS } from './run-history.ts';
+import { rebuildJoinedRun, reconcileRunWithHistory, RUN_STREAM_FRESH_MS } from './run-history.ts';
 import type { ChatRun } from './run.ts';
 
 const startedAt = 1_000_000;
@@ -87,4 +87,21 @@ test.each<[string, ChatMessage[], Partial<ChatRun>, number]>([
 ])('a run that %s is unchanged', (_, messages, fields, now) => {
   const given = { ...run, ...fields };
   expect(reconcileRunWithHistory(given, messages, { now })).toBe(given);
+});
+
+test('a run that is rebuilt from history keeps its compactions', () => {
+  const answer = stored('r1:assistant', '前半', {
+    outcome: 'open',
+    blocks: [
+      { type: 'text', text: '前半' },
+      { type: 'text', text: '已压缩', trace: 'compact', compactStats: { savedPercent: 40 } },
+      { type: 'text', text: '后半' },
+    ],
+  });
+  const { timeline } = rebuildJoinedRun({ ...run, joinedMidway: true }, [question, answer]);
+  expect(timeline).toMatchObject([
+    { text: '前半' },
+    { mark: { savedPercent: 40, status: 'completed' } },
+    { text: '后半' },
+  ]);
 });

@@ -38,6 +38,9 @@ export function rebuildJoinedRun<R extends ChatRun | undefined>(run: R, messages
 function eventsFromBlock({ conversationId }: ChatRun, block: ChatBlock): ChatStreamEvent[] {
   switch (block.type) {
     case 'text':
+      if (block.trace === 'compact') {
+        return [{ type: 'compaction', conversationId, mark: { ...block.compactStats, id: '', status: 'completed' } }];
+      }
       return block.trace ? [] : [{ type: 'delta', conversationId, text: block.text }];
     case 'thinking':
       return [{ type: 'thinking', conversationId, delta: block.text }];

@@ -2,7 +2,7 @@ import { useEffect } from 'react';
 import { create } from 'zustand';
 import { fileNameFromPath, fileUrlToFsPath } from '#shared/files/preview-paths';
 import { artifactOpenTarget, isHttpUrl, remoteFileUrlCandidate } from '#shared/files/preview-targets';
-import { extractPanelData } from '../artifacts/artifacts.ts';
+import { deliveredFile, extractPanelData } from '../artifacts/artifacts.ts';
 import { isFileGone } from '../artifacts/file-actions.tsx';
 import { openFailureText } from '../bridge/errors.ts';
 import { zarn } from '../bridge/zarn.ts';
@@ -103,12 +103,13 @@ export async function locateNamedFile(conversationId: string, name: string): Pro
   const key = JSON.stringify([conversationId, name]);
   const known = isHttpUrl(name) ? name : locatedFiles.get(key);
   if (known) return known;
-  const { conversations, messages } = useAppStore.getState();
+  const { conversations, messages, runs } = useAppStore.getState();
   const { workspaceId } = conversations.find(({ id }) => id === conversationId) ?? {};
   const delivered = extractPanelData(messages[conversationId] ?? []).artifacts.map(({ path }) => path);
   const request = { workspaceId, conversationId, path: name, delivered };
   const file = await zarn.workspaces.locateFile(request).catch(() => undefined);
-  if (!file?.ok) return name;
+  // A cloud task has no folder. Its agent knows the files by the names that it gave them.
+  if (!file?.ok) return deliveredFile(name, messages[conversationId] ?? [], runs[conversationId]?.files) ?? name;
   if (!(await isFileGone(file.path))) locatedFiles.set(key, file.path);
   return file.path;
 }

@@ -2,7 +2,7 @@ import { ChevronUp } from 'lucide-react';
 import { useState } from 'react';
 import type { TodoItem } from '#shared/chat/chat';
 import { TODO_TOOL } from '#shared/chat/todo-list';
-import type { ChatRun, ChatRunTool, TurnStatus } from '../../chat-model/run.ts';
+import { type ChatRun, type ChatRunTool, type TurnStatus, isRunActive } from '../../chat-model/run.ts';
 import {
   collectSubagentTasks,
   dispatchOfExpert,
@@ -41,7 +41,7 @@ export function TaskListPanel({ tools, todos, status, run }: TaskListPanelProps)
       </h2>
       {isOpen && (
         <>
-          <TodoListBlock todos={todos} variant="panel" />
+          <TodoListBlock todos={todos} isActive={isRunActive(run) || status === 'running'} variant="panel" />
           {rows.map(({ key, label, role, title, avatar, task }) => {
             const { text, dot } = dispatchState(task, status);
             const isSelected = task !== undefined && task.id === selectedId;

@@ -10,13 +10,15 @@ const MARKS: Record<TodoItem['status'], { mark: string; label: string }> = {
 
 interface TodoListBlockProps {
   todos: readonly TodoItem[];
+  /** Whether the agent is still working on them. */
+  isActive: boolean;
   /** An empty title hides the heading. */
   title?: string;
   variant?: 'inline' | 'panel';
 }
 
 /** The agent's todo list and its progress. */
-export function TodoListBlock({ todos, title = '任务清单', variant = 'inline' }: TodoListBlockProps) {
+export function TodoListBlock({ todos, isActive, title = '任务清单', variant = 'inline' }: TodoListBlockProps) {
   if (todos.length === 0) return null;
   const doneCount = todos.filter(({ status }) => status === 'completed').length;
   return (
@@ -29,19 +31,22 @@ export function TodoListBlock({ todos, title = '任务清单', variant = 'inline
         </div>
       )}
       <ul className={styles.items}>
-        {todos.map(({ id, content, activeForm, status }) => (
-          <li key={id} className={styles.item} data-status={status}>
-            <span className={styles.mark} role="img" aria-label={MARKS[status].label}>
-              {MARKS[status].mark}
-            </span>
-            <span>
-              {content}
-              {status === 'in_progress' && activeForm && activeForm !== content && (
-                <small className={styles.note}>{activeForm}</small>
-              )}
-            </span>
-          </li>
-        ))}
+        {todos.map(({ id, content, activeForm, status: planned }) => {
+          const status = planned === 'in_progress' && !isActive ? 'pending' : planned;
+          return (
+            <li key={id} className={styles.item} data-status={status}>
+              <span className={styles.mark} role="img" aria-label={MARKS[status].label}>
+                {MARKS[status].mark}
+              </span>
+              <span>
+                {content}
+                {status === 'in_progress' && activeForm && activeForm !== content && (
+                  <small className={styles.note}>{activeForm}</small>
+                )}
+              </span>
+            </li>
+          );
+        })}
       </ul>
     </div>
   );

@@ -7,7 +7,7 @@ import type { ChatTurn } from '../../chat-model/turns.ts';
 import { Picture } from '../../markdown/markdown-inline.tsx';
 import { MarkdownLinkAnchor } from '../../markdown/markdown-link-anchor.tsx';
 import { useChatScope } from './chat-scope.ts';
-import { distinctFiles, fileBlockKey } from './distinct-files.ts';
+import { distinctFiles, editionOf, fileBlockKey, newestFiles } from './distinct-files.ts';
 import { FileCard } from './file-card.tsx';
 import { useChangedFiles } from './use-changed-files.ts';
 import styles from './attachment-blocks.module.css';
@@ -26,6 +26,7 @@ export function AttachmentBlocks({ turn, run }: AttachmentBlocksProps) {
   const isDelivered = ({ url }: FileBlock) =>
     delivered.some((file) => artifactKey(file.url ?? '') === artifactKey(url!));
   const files = [...delivered, ...useChangedFiles(turn, run).filter((file) => !isDelivered(file))];
+  const shown = newestFiles(files);
   return (
     <>
       {images.map((url, index) => (
@@ -36,12 +37,12 @@ export function AttachmentBlocks({ turn, run }: AttachmentBlocksProps) {
       {files.length > 0 && (
         <>
           <div className={styles.files} data-many={files.length > 1}>
-            {files.map((file) => (
-              <FileCard key={fileBlockKey(file)} block={file} />
+            {shown.map((file) => (
+              <FileCard key={fileBlockKey(file)} block={file} edition={editionOf(file, files)} />
             ))}
           </div>
           <button type="button" className={styles.all} data-testid="chat-view-all-artifacts" onClick={onOpenArtifacts}>
-            任务产物
+            {shown === files ? '任务产物' : `任务产物（${files.length}）`}
             <ChevronRight />
           </button>
         </>

@@ -27,8 +27,14 @@ const RETRY_TEXTS: Partial<Record<FileError, string>> = {
   'download-failed': '下载失败，点击重试',
 };
 
+interface FileCardProps {
+  block: FileBlock;
+  /** Which of several files with this name it is. */
+  edition?: string;
+}
+
 /** A file delivered by the agent. */
-export function FileCard({ block }: { block: FileBlock }) {
+export function FileCard({ block, edition }: FileCardProps) {
   const { conversationId, isCloud, hostPath, onOpenFilePreview } = useChatScope();
   const team = use(TeamContext);
   const [menuAt, setMenuAt] = useState<Point>();
@@ -105,7 +111,7 @@ export function FileCard({ block }: { block: FileBlock }) {
             <span className={styles.error}>{retryText ?? block.errorMessage ?? '文件暂不可用'}</span>
           ) : (
             <span className={styles.path}>
-              <bdi>{visibleText(place)}</bdi>
+              <bdi>{[edition, visibleText(place)].filter(Boolean).join(' · ')}</bdi>
             </span>
           )}
         </span>

@@ -103,7 +103,13 @@ export function TaskTurnBody({
       {teamItems ? (
         <TeamTimeline items={teamItems} team={team} run={run} isActive={isActive} isGrowing={isGrowing} />
       ) : (
-        <TurnTimeline work={{ ...work, tools }} run={run} isProcessOpen={isProcessOpen} isGrowing={isGrowing} />
+        <TurnTimeline
+          work={{ ...work, tools }}
+          run={run}
+          isWorking={isActive || status === 'running'}
+          isProcessOpen={isProcessOpen}
+          isGrowing={isGrowing}
+        />
       )}
       {status !== 'error' && <TurnWarnings turn={turn} run={run} />}
       <TurnError turn={turn} run={run} persisted={persisted} />

@@ -14,13 +14,21 @@ import { useChatScope } from './chat-scope.ts';
 interface TurnTimelineProps {
   work: TurnWork;
   run?: ChatRun;
+  /** Another device may work on the turn, which then has no run here. */
+  isWorking: boolean;
   isProcessOpen: boolean;
   /** Whether the last entry is still streaming. */
   isGrowing: boolean;
 }
 
 /** A turn's entries in order. When collapsed, shows only compactions and the agent's last text. */
-export function TurnTimeline({ work: { timeline, tools, todos }, run, isProcessOpen, isGrowing }: TurnTimelineProps) {
+export function TurnTimeline({
+  work: { timeline, tools, todos },
+  run,
+  isWorking,
+  isProcessOpen,
+  isGrowing,
+}: TurnTimelineProps) {
   const { isCloud } = useChatScope();
   const lastText = timeline.findLastIndex((entry) => entry.kind === 'text' && isNonBlank(entry.text));
   const lastThinking = isRunActive(run) ? timeline.findLastIndex(({ kind }) => kind === 'thinking') : -1;
@@ -50,7 +58,7 @@ export function TurnTimeline({ work: { timeline, tools, todos }, run, isProcessO
           isNonBlank(entry.text) && <AnswerBlock key={key} text={entry.text.trim()} isGrowing={isLast} />
         );
       case 'todo':
-        return isProcessOpen && <TodoListBlock key={key} todos={todos} />;
+        return isProcessOpen && <TodoListBlock key={key} todos={todos} isActive={isWorking} />;
       case 'compact':
         // A compaction that the end of the turn cut off never reports its result.
         return (

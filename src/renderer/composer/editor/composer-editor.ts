@@ -59,6 +59,8 @@ export class ComposerEditor {
         keymap.of([{ key: 'Backspace', run: deleteCharBackwardStrict, shift: deleteCharBackwardStrict }]),
         keymap.of([...historyKeymap, ...standardKeymap]),
         EditorView.lineWrapping,
+        // Arabic and Hebrew run from right to left.
+        EditorView.contentAttributes.of({ dir: 'auto' }),
       ],
     });
     this.#showDraft({ isUndoable: false });

@@ -77,3 +77,23 @@ test('a placeholder stays in the file while the document property that it stands
   expect(xml.match(/<w:showingPlcHdr/g)).toHaveLength(1);
   expect(xml).not.toContain('<w:placeholder');
 });
+
+test('characters with a reading are text for the editor, and keep it in the saved file', () => {
+  const run = (text: string) => `<w:r><w:t>${text}</w:t></w:r>`;
+  const annotated = `<w:r><w:rPr><w:b/></w:rPr><w:ruby><w:rubyPr><w:lid w:val="ja-JP"/></w:rubyPr><w:rt>${run('とうきょう')}</w:rt><w:rubyBase>${run('東京')}</w:rubyBase></w:ruby></w:r>`;
+  const opened = createServerAutomationHost(
+    prepareDocument(
+      Uint8Array.from(
+        packWordFile(
+          `<w:p>${run('今日は')}<w:sdt><w:sdtPr><w:alias w:val="地名"/></w:sdtPr><w:sdtContent>${annotated}</w:sdtContent></w:sdt>${run('に行きます')}</w:p>`,
+        ),
+      ),
+    ),
+  );
+  if (!opened.ok) throw new Error(opened.reason);
+  const saved = opened.host.save();
+  if (!saved.ok) throw new Error('not saved');
+  const xmlOf = (bytes: Uint8Array) => strFromU8(unzipSync(bytes)['word/document.xml']!);
+  expect(xmlOf(saved.bytes).replace(/<[^>]*>/g, '')).toContain('今日は東京に行きます');
+  expect(xmlOf(finishDocument(saved.bytes))).toContain(annotated);
+});

@@ -20,7 +20,7 @@ const PLACEHOLDER_NAME = '<w:placeholder><w:docPart w:val="kept while editing"/>
 /** Returns the bytes that the editor is mounted over. A repair that fails changes nothing. */
 export function prepareDocument(bytes: Uint8Array<ArrayBuffer>): Uint8Array {
   return dropPreserveHints(
-    keepControls(namePlaceholders(ensurePageFieldSeparates(ensureHyperlinkStyle(inUsualForm(bytes))))),
+    keepControls(namePlaceholders(showReadings(ensurePageFieldSeparates(ensureHyperlinkStyle(inUsualForm(bytes)))))),
   );
 }
 
@@ -30,7 +30,7 @@ export function finishDocument(exported: Uint8Array): Uint8Array {
     exported,
     undefined,
     CONTROL_PARTS,
-    (xml) => xml.replaceAll(PLACEHOLDER_NAME, '').replaceAll(KEPT_TEMPORARY, TEMPORARY),
+    (xml) => restoreReadings(xml.replaceAll(PLACEHOLDER_NAME, '').replaceAll(KEPT_TEMPORARY, TEMPORARY)),
     6,
   );
 }
@@ -77,6 +77,28 @@ function namePlaceholders(bytes: Uint8Array): Uint8Array {
       return control.replace(/<w:(?:temporary|showingPlcHdr)\b/, `${PLACEHOLDER_NAME}$&`);
     }),
   );
+}
+
+const ANNOTATED_RUN =
+  /<w:r(?:\s[^>]*)?>(?:<w:rPr>(?:(?!<\/w:rPr>).)*<\/w:rPr>)?<w:ruby>(?:(?!<\/w:ruby>).)*?<w:rubyBase>((?:(?!<\/w:ruby>).)*)<\/w:rubyBase>\s*<\/w:ruby><\/w:r>/gs;
+const READING = 'with reading ';
+const READING_CONTROL = new RegExp(
+  `<w:sdt><w:sdtPr>(?:(?!</w:sdtPr>).)*<w:tag w:val="${READING}([^"]*)"(?:(?!</w:sdtPr>).)*</w:sdtPr>.*?</w:sdt>`,
+  'gs',
+);
+
+/** The editor would leave out characters with pinyin or furigana. It gets the characters alone, and locked. */
+function showReadings(bytes: Uint8Array): Uint8Array {
+  return repair(bytes, undefined, CONTROL_PARTS, (xml) =>
+    xml.replace(ANNOTATED_RUN, (run, characters: string) => {
+      const tag = `<w:tag w:val="${READING}${encodeURIComponent(run)}"/>`;
+      return `<w:sdt><w:sdtPr>${tag}<w:lock w:val="contentLocked"/></w:sdtPr><w:sdtContent>${characters}</w:sdtContent></w:sdt>`;
+    }),
+  );
+}
+
+function restoreReadings(xml: string): string {
+  return xml.replace(READING_CONTROL, (_, run: string) => decodeURIComponent(run));
 }
 
 /** The editor ignores typing over an example text of several paragraphs if the first letter is to remove its control. */
