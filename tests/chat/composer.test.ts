@@ -67,10 +67,11 @@ test('a sentence in Arabic runs from right to left while it is written, as a mes
         return Number.NaN;
       }),
     );
-  const expectOrder = async (element: Locator) => {
+  const isInOrder = async (element: Locator) => {
     const [backup, main] = await places(element);
-    expect(backup).toBeGreaterThan(main!);
+    return backup! > main!;
   };
+  const expectOrder = (element: Locator) => expect.poll(() => isInOrder(element)).toBe(true);
   await page.keyboard.insertText(text);
   await expectOrder(input());
   await page.keyboard.press('Enter');
