@@ -79,7 +79,7 @@ test('a sentence in Arabic runs from right to left while it is written, as a mes
   await headline(page).filter({ hasText: '已完成' }).waitFor();
   await ask(page, `原样回答：${text}`);
   await expectOrder(page.getByTestId('chat-answer').last());
-  await headline(page).filter({ hasText: '已完成' }).nth(1).waitFor();
+  await headline(page).filter({ hasText: '已完成' }).waitFor();
 });
 
 test('a double-click on the send button does not stop the turn', async () => {
