@@ -48,8 +48,8 @@ export async function connectAreas(deps: AreasDeps): Promise<void> {
     log,
     areas: () => features.flatMap((feature: Feature) => feature.userAreas ?? []),
     invalidateSession,
+    emptyLogs: () => emptyLogs(log.logDir),
     async deleteUserFolders(root) {
-      await emptyLogs(log.logDir);
       await previews.clearCache().catch((error: unknown) => log.warn(`预览缓存未能清理: ${formatError(error)}`));
       return files.workspaces.clearDefaultWorkspaces(root);
     },

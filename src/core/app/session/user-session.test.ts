@@ -41,6 +41,7 @@ function createUsers(): UserSessionCoordinator {
     dataDir,
     log,
     areas: () => [area('files'), area('agent')],
+    emptyLogs: async () => void steps.push('logs emptied'),
     deleteUserFolders: async (root) => {
       steps.push(`folders of ${root}`);
       await deleting;
@@ -148,4 +149,5 @@ test("keeps the user's own files, and what names a folder that is in use until t
   expect(await Promise.all(files.map(isThere))).toEqual([false, true, false, true]);
   await createUsers().finishSignOut();
   expect(await Promise.all(files.map(isThere))).toEqual([false, false, false, true]);
+  expect(steps.filter((step) => step === 'logs emptied')).toHaveLength(1);
 });

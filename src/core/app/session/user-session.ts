@@ -6,12 +6,16 @@ import {
   type UserArea,
   type UserScope,
   formatError,
+  readTextFile,
   removePath,
   uidToKey,
   userDataRoot,
   writeUserIdentity,
 } from '#core/base';
 import { KeyedQueue, SerialQueue } from '#shared/lib/async';
+
+/** The content of a deletion's mark once the logs have been emptied for it. */
+const LOGS_ARE_EMPTY = 'logs are empty';
 
 export interface UserSessionDeps {
   dataDir: string;
@@ -20,6 +24,8 @@ export interface UserSessionDeps {
   areas(): UserArea[];
   /** Ends the running work of the login session, before any area is left. */
   invalidateSession?(): void;
+  /** Empties the logs, which name the user's files and quote their answers. */
+  emptyLogs(): Promise<void>;
   /** Deletes the folders created for the user outside their data root. Returns the files that list what is left. */
   deleteUserFolders(root: string): Promise<string[]>;
   /** Returns what belongs to the user in their data root, and stays when that is deleted. */
@@ -118,13 +124,19 @@ export class UserSessionCoordinator {
   }
 
   async #deleteData(key: string): Promise<void> {
-    const { dataDir, deleteUserFolders, keptFiles, log } = this.#deps;
+    const { dataDir, emptyLogs, deleteUserFolders, keptFiles, log } = this.#deps;
     const root = userDataRoot(dataDir, key);
+    const mark = this.#deletionMark(key);
     try {
+      // Only once: a folder may be in use at many starts, and the later logs are needed to help the next user.
+      if ((await readTextFile(mark)) !== LOGS_ARE_EMPTY) {
+        await emptyLogs();
+        await writeFile(mark, LOGS_ARE_EMPTY).catch(() => undefined);
+      }
       const unfinished = await deleteUserFolders(root);
       await removeAllBut([...keptFiles(root), ...unfinished], root);
       if (unfinished.length > 0) throw new Error('部分任务文件夹未能删除');
-      await rm(this.#deletionMark(key), { force: true });
+      await rm(mark, { force: true });
       log.info(`[multi-user] 已删除用户本机数据: users/${key}`);
     } catch (error) {
       log.warn(`[multi-user] 删除用户数据失败（下次启动时重试 ${root}）: ${formatError(error)}`);
