@@ -185,7 +185,7 @@ test.each<[string, (setup: Setup) => unknown, object]>([
   expect(setup.store.getMessages(setup.id).map(({ role }) => role)).not.toContain('assistant');
 });
 
-test('a complete answer is stored without waiting for a large file, also if the application quits', async () => {
+test('a complete answer is stored without waiting for a large file, also if it is stopped or the application quits', async () => {
   const signals: AbortSignal[] = [];
   const downloadCloudFile: DownloadCloudFile = ({ signal }) =>
     new Promise((resolve) => {
@@ -193,11 +193,12 @@ test('a complete answer is stored without waiting for a large file, also if the 
       signal!.addEventListener('abort', () => resolve({ ok: false, error: '下载已取消' }));
     });
   const { cloud, framework, store, id, ask, ends } = await setUp({ downloadCloudFile });
-  for (const [index, quit] of [() => {}, () => framework.disconnect()].entries()) {
+  const stop = () => framework.chat.abort(id);
+  for (const [index, end] of [() => {}, stop, () => framework.disconnect()].entries()) {
     await ask(`t${index}`);
     cloud.send(final(`t${index}`, text('好'), file('large.zip')));
     await expect.poll(() => signals.length).toBe(index + 1);
-    await quit();
+    await end();
     await expect.poll(ends).toHaveLength(index + 1);
     expect(ends()[index]).toMatchObject({ type: 'done' });
     expect(store.getMessages(id).at(-1)!.blocks.at(-1)).toMatchObject({ url: 'https://files.test/large.zip' });

@@ -86,6 +86,8 @@ export class RunningTurns {
   }
 
   abort(task: CloudActiveTask): void {
+    // The answer is complete, and only its files were being waited for.
+    if (task.finalized) return this.#complete(task);
     if (!this.forget(task)) return;
     const { conversationId, sessionId, taskId } = task;
     this.#deps.conn.sendCloudCancel(sessionId, taskId);
