@@ -5,7 +5,7 @@ import { xlsxOf } from '../testing/xlsx.ts';
 import { computeFormulas } from './compute-formulas.ts';
 
 const ROWS = 60;
-const REGIONS = ['华东', '华南', '华东*', '', '3', null];
+const REGIONS = ['华东', 'AB 2', '华东*', '', '3', null];
 const AMOUNTS = [3, -1.5, 0.1 + 0.2, 0.3, null, '7', '<c t="b"><v>1</v></c>', 45_000, '2024-02-01'];
 
 /** Columns of texts, numbers and all that can be between them. */
@@ -28,6 +28,8 @@ const [REGION, AMOUNT, DATE, COUNT] = ['A', 'B', 'C', 'D'].map((column) => `明�
 
 test.each([
   `COUNTIF(${REGION},"华东")`,
+  `COUNTIF(${REGION},"ab 2")`,
+  `COUNTIF(${REGION},"3")`,
   `COUNTIF(${REGION},"华*")`,
   `COUNTIF(${AMOUNT},0.3)`,
   `COUNTIF(${AMOUNT},">=0.3")`,

@@ -1,6 +1,8 @@
 import {
   ArrayValueObject,
   NumberValueObject,
+  StringValueObject,
+  normalizeTextForComparison,
   type BaseReferenceObject,
   type BaseValueObject,
   type IFunctionService,
@@ -74,7 +76,7 @@ function wasSearched(value: unknown): boolean {
 
 const readColumn = (range: BaseValueObject) => (range as unknown as BaseReferenceObject).toArrayValueObject();
 
-/** Finds the rows by limits such as ">=45000" first, since the engine would make several objects for each comparison. */
+/** Finds the rows by plain criteria such as ">=45000" first, since the engine makes several objects for each comparison. */
 const shareSearch =
   (first: number, summarize: Summarize) =>
   (calculate: Calculate): Calculate =>
@@ -82,7 +84,7 @@ const shareSearch =
     if (!wasSearched(values[first - 1]) || values.some((value) => value.isError())) return calculate(...values);
     const target = first === 2 ? values[0]! : (values[2] ?? values[0]!);
     const size = readColumn(target).getRowCount();
-    const limits: Limit[] = [];
+    const tests: RowTest[] = [];
     const others: [range: BaseValueObject, criterion: BaseValueObject][] = [];
     for (let index = first; index < values.length; index += 2) {
       const range = values[index - 1]!;
@@ -92,21 +94,21 @@ const shareSearch =
       const column = readColumn(range);
       if (column.getColumnCount() !== 1 || column.getRowCount() !== size) return calculate(...values);
       const item = list.isArray() ? (list as ArrayValueObject).getFirstCell() : list;
-      const limit = limitOf(item, column);
-      if (limit) limits.push(limit);
+      const isMatch = rowTestOf(item, column);
+      if (isMatch) tests.push(isMatch);
       else others.push([range, item]);
     }
-    const rows = rowsWithin(limits);
+    const rows = tests.length > 0 ? findRows(size, tests) : undefined;
     const pick = (range: BaseValueObject) => {
       const column = readColumn(range);
       return listOf([rows!.map((row) => column.get(row, 0)!)]);
     };
     if (rows && (others.length === 0 || rows.length === 0)) return summarize(pick(target));
     if (rows && rows.length < size * MAX_PICKED) {
-      const withinLimits = (range: BaseValueObject) =>
+      const ofRows = (range: BaseValueObject) =>
         Object.create(range, { toArrayValueObject: { value: () => pick(range) } }) as BaseValueObject;
-      const pairs = others.flatMap(([range, criterion]) => [withinLimits(range), criterion]);
-      return calculate(...(first === 2 ? [withinLimits(target)] : []), ...pairs);
+      const pairs = others.flatMap(([range, criterion]) => [ofRows(range), criterion]);
+      return calculate(...(first === 2 ? [ofRows(target)] : []), ...pairs);
     }
     return calculateWithIndex(calculate, first, values);
   };
@@ -133,6 +135,8 @@ function calculateWithIndex(calculate: Calculate, first: number, values: BaseVal
 interface Column {
   /** With NaN for other cells. */
   numbers: Float64Array;
+  /** Without case. */
+  texts: (string | undefined)[];
   /** Whether a text may equal a number or a date. */
   hasTextNumbers: boolean;
 }
@@ -140,41 +144,47 @@ interface Column {
 /** The columns that were searched. */
 const columns = new WeakMap<object, Column>();
 
-function numbersIn(list: ArrayValueObject): Column {
+function readValues(list: ArrayValueObject): Column {
   const known = columns.get(list);
   if (known) return known;
-  const column = { numbers: new Float64Array(list.getRowCount()).fill(Number.NaN), hasTextNumbers: false };
-  for (const row of column.numbers.keys()) {
+  const size = list.getRowCount();
+  const column: Column = { numbers: new Float64Array(size).fill(Number.NaN), texts: [], hasTextNumbers: false };
+  for (let row = 0; row < size; row += 1) {
     const item = list.get(row, 0);
+    const text = item?.isString() ? String(item.getValue()) : undefined;
     if (item?.isNumber()) column.numbers[row] = Number(item.getValue());
-    else if (item?.isString()) column.hasTextNumbers ||= /\d/.test(String(item.getValue()));
+    column.texts.push(text && normalizeTextForComparison(text));
+    column.hasTextNumbers ||= text !== undefined && /\d/.test(text);
   }
   columns.set(list, column);
   return column;
 }
 
-interface Limit {
-  numbers: Float64Array;
-  operator: string;
-  limit: NumberValueObject;
-}
+type RowTest = (row: number) => boolean;
 
-function limitOf(criterion: BaseValueObject, list: ArrayValueObject): Limit | undefined {
+/** Returns undefined for a criterion that only the engine understands. */
+function rowTestOf(criterion: BaseValueObject, list: ArrayValueObject): RowTest | undefined {
+  const { numbers, texts, hasTextNumbers } = readValues(list);
   if (criterion.isNumber()) {
-    const { numbers, hasTextNumbers } = numbersIn(list);
     const limit = NumberValueObject.create(Number(criterion.getValue()));
-    return hasTextNumbers ? undefined : { numbers, operator: '=', limit };
+    return hasTextNumbers ? undefined : (row) => isWithin(numbers[row]!, '=', limit);
   }
-  const [, operator, number] = (criterion.isString() && LIMIT.exec(String(criterion.getValue()))) || [];
-  if (!operator) return undefined;
-  return { numbers: numbersIn(list).numbers, operator, limit: NumberValueObject.create(Number(number)) };
+  if (!criterion.isString()) return undefined;
+  const text = String(criterion.getValue());
+  const [, operator, number] = LIMIT.exec(text) ?? [];
+  if (operator) {
+    const limit = NumberValueObject.create(Number(number));
+    return (row) => isWithin(numbers[row]!, operator, limit);
+  }
+  const isName = PLAIN_TEXT.test(text) && !/^(?:true|false|#.*)$/i.test(text);
+  if (!isName || StringValueObject.create(text).convertToNumberObjectValue().isNumber()) return undefined;
+  const wanted = normalizeTextForComparison(text);
+  return (row) => texts[row] === wanted;
 }
 
-function rowsWithin(limits: Limit[]): number[] | undefined {
-  let rows: number[] | undefined;
-  for (const { numbers, operator, limit } of limits) {
-    rows = (rows ?? Array.from(numbers.keys())).filter((row) => isWithin(numbers[row]!, operator, limit));
-  }
+function findRows(size: number, tests: RowTest[]): number[] {
+  const rows: number[] = [];
+  for (let row = 0; row < size; row += 1) if (tests.every((isMatch) => isMatch(row))) rows.push(row);
   return rows;
 }
 
