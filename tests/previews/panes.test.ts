@@ -4,6 +4,7 @@ import { type IFD, encodeImage } from 'utif2';
 import { afterEach, beforeAll, expect, test } from 'vitest';
 import { strictForm } from '#shared/testing/strict-form';
 import { chartOf } from '#shared/workbook/testing/xlsx';
+import { PNG } from '../editors/slide-deck.ts';
 import { audit } from '../support/audit.ts';
 import { computer, fakeProgram, page, setUpJourney } from '../support/journey.ts';
 import { ask } from '../support/person.ts';
@@ -128,6 +129,14 @@ test('Markdown shows relative images and follows relative links', async () => {
   await audit('toast');
   await files.preview.getByRole('link', { name: '文件夹' }).click();
   await page.getByRole('tab', { name: '工作空间文件', selected: true }).waitFor();
+});
+
+test('a copied text says where a photo was', async () => {
+  await files.write('现场.png', PNG);
+  await files.open('巡检记录.md', '开始\n\n![东门](现场.png)\n\n结束');
+  await files.preview.locator('img[alt="东门"]').waitFor({ state: 'attached' });
+  await files.preview.locator('article').evaluate((article) => getSelection()!.selectAllChildren(article));
+  expect((await copiedText(page)).split(/\s+/)).toEqual(['开始', '[图片：东门]', '结束']);
 });
 
 test('the pictures of a long report are read when the reader comes near them', async () => {

@@ -51,8 +51,10 @@ export function copyContent(content: Node, selected?: Range): CopiedContent {
     if (name === 'br') return write('\n');
     if (name === 'td' || name === 'th') return readCell(node);
     if (INLINE.test(name)) return readInline(node);
-    // Another program can't read the application's own addresses.
-    if (node instanceof HTMLImageElement) return node.src.startsWith('data:') ? node.outerHTML : '';
+    if (node instanceof HTMLImageElement) {
+      // Another program can't read the application's own addresses, so the reader learns what was there.
+      return node.src.startsWith('data:') ? node.outerHTML : write(node.alt && `[图片：${node.alt}]`);
+    }
     return readBlock(node);
   }
 
