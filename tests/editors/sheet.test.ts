@@ -262,7 +262,7 @@ test('rows that are inserted at the edges of a table belong to it', async () => 
   ]);
 });
 
-test('a total counts the rows and columns that are inserted directly before it, and a sum beside the list does not', async () => {
+test('a total and a sum beside the list count the rows and columns that are inserted directly before the total', async () => {
   const formula = (text: string) => `<c><f>${text}</f><v>0</v></c>`;
   const entry = (name: string, row: number) => [name, 10, 20, formula(`SUM(B${row}:C${row})`)];
   const totals = ['B', 'C', 'D'].map((column) => formula(`SUM(${column}2:${column}4)`));
@@ -280,13 +280,29 @@ test('a total counts the rows and columns that are inserted directly before it, 
   await editor.type('D2', '40');
   await saveAnyway();
   const cell = await cellsOnDisk('成绩.xlsx');
-  expect(['B6', 'E2', 'E6', 'G2'].map((address) => cell(address)?.value)).toEqual([60, 70, 130, 30]);
+  expect(['B6', 'E2', 'E6', 'G2'].map((address) => cell(address)?.value)).toEqual([60, 70, 130, 60]);
   await editor.select('A1');
   for (let step = 0; step < 7; step += 1) await page.keyboard.press('Control+z');
   await editor.state('未保存').waitFor();
   await saveAnyway();
   const before = await cellsOnDisk('成绩.xlsx');
   expect(['B5', 'D2'].map((address) => before(address)?.formula)).toEqual(['SUM(B2:B4)', 'SUM(B2:C2)']);
+});
+
+test('all formulas below a list, in it and on other sheets count a row that is inserted above the total', async () => {
+  const formula = (text: string) => `<c><f>${text}</f><v>0</v></c>`;
+  const entry = (name: string, row: number) => [name, row * 10, formula(`B${row}/SUM($B$2:$B$4)`)];
+  const totals = ['SUM', 'AVERAGE', 'MAX'].map((name) => [name, formula(`${name}(B2:B4)`)]);
+  const rows = [['姓名', '金额', '占比'], entry('李', 2), entry('王', 3), entry('张', 4), ...totals];
+  const summary = [[formula('SUM(S1!B2:B4)'), formula('SUMIF(S1!A2:A4,"孙",S1!B2:B4)'), formula('SUM(S1!B2:B3)')]];
+  await open('名单.xlsx', xlsxOf([{ rows }, { rows: summary }]));
+  await insertRow(110);
+  await editor.type('A5', '孙');
+  await editor.type('B5', '110');
+  await saveAnyway();
+  const [list, other] = [await cellsOnDisk('名单.xlsx'), await cellsOnDisk('名单.xlsx', 1)];
+  expect(['B6', 'B7', 'B8', 'C2'].map((address) => list(address)?.value)).toEqual([200, 50, 110, 0.1]);
+  expect(['A1', 'B1', 'C1'].map((address) => other(address)?.value)).toEqual([200, 110, 50]);
 });
 
 test('a row that is inserted between the last subtotal and the grand total is counted, but not by moving averages', async () => {
