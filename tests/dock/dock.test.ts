@@ -71,6 +71,9 @@ test('the file tree shows the workspace and previews a file', async () => {
 
 test.runIf(process.platform === 'linux')('a terminal runs in the workspace and ends with its tab', async () => {
   await openTool('终端');
+  const title = page.getByRole('tab', { name: '终端' }).getByText('终端', { exact: true });
+  // There is room for all of it.
+  expect(await title.evaluate((text) => text.scrollWidth <= text.clientWidth)).toBe(true);
   await pane()
     .locator('.xterm-rows')
     .getByText(/[$#%] *$/)

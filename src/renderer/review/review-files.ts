@@ -1,7 +1,10 @@
 import type { ReviewDiffFile, ReviewDiffResult } from '#shared/files/review';
 
+/** Much faster than `localeCompare` for thousands of files. */
+const { compare } = new Intl.Collator();
+
 export function reviewFileList(payload: ReviewDiffResult | undefined): ReviewDiffFile[] {
-  return Object.values(payload?.gitDiff?.files ?? {}).sort((a, b) => a.filePath.localeCompare(b.filePath));
+  return Object.values(payload?.gitDiff?.files ?? {}).sort((a, b) => compare(a.filePath, b.filePath));
 }
 
 const withoutTrailingSlashes = (path: string) => path.replace(/[\\/]+$/, '');
