@@ -84,7 +84,11 @@ test('an answer is copied as clean text, with HTML for documents, and a link as 
   expect(await copied(button, 'text/html')).toContain('<td>备齐材料</td>');
 
   await ask(page, '各种链接');
-  await page.getByRole('link', { name: '季报' }).click({ button: 'right' });
+  const link = page.getByRole('link', { name: '季报' });
+  await link.waitFor();
+  // While the answer grows, the list scrolls, which closes the menu.
+  await headline(page).filter({ hasText: '已完成' }).waitFor();
+  await link.click({ button: 'right' });
   expect(await copied(() => menuItem('复制').click())).toBe('https://a.example/q');
 
   await answer().evaluate((element) => getSelection()!.selectAllChildren(element));
