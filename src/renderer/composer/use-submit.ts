@@ -2,7 +2,15 @@ import { useLayoutEffect, useRef } from 'react';
 import { useNavigate } from 'react-router-dom';
 import type { NamedPath } from '#shared/bridge/files';
 import { friendlyIpcErrorMessage } from '../bridge/errors.ts';
-import { type ComposerDraft, type UploadStates, canSubmit, fileKey, filesOf } from '../chat-model/composer-draft.ts';
+import {
+  type ComposerDraft,
+  type UploadStates,
+  canSubmit,
+  EMPTY_DRAFT,
+  fileKey,
+  filesOf,
+  joinDrafts,
+} from '../chat-model/composer-draft.ts';
 import { settleFilesOf } from '../store/cloud-task-files.ts';
 import { composerDraftKey, followUpDraftKey } from '../store/composer-drafts.ts';
 import { showToast, useAppStore } from '../store/index.ts';
@@ -85,11 +93,22 @@ export function useSubmit(editor: EditorRef, conversationId: string | undefined,
     clearError();
     const { text, dockElements } = draft;
     const question = { text, dockElements, files: filesOf(draft) };
+    const { current } = editor;
+    const end = current?.holdEnd({ movesCaret: true });
     if (!(await settleFilesOf(useAppStore.getState(), conversationId, question))) return;
+    const written = draftOf(conversationId);
+    // What the user has typed until they were asked about their files is the next message.
+    const hasGoneOn = current && end && editor.current === current && contentOf(written) !== contentOf(draft);
+    const [message, next] = hasGoneOn ? current.split([end]) : [];
+    const { updateComposerDraft } = useAppStore.getState();
+    const key = composerDraftKey(conversationId);
+    if (message) updateComposerDraft(key, (now) => ({ ...now, ...message }));
     if (conversationId) enqueueFromComposer(conversationId);
     // What is sent while the task is being created goes on in it.
     else if (isStarting || startedId.current) followUp();
     else void run(startTask, START_FAILURE);
+    const { uploadStates } = written;
+    if (next) updateComposerDraft(key, (now) => joinDrafts(now, { ...EMPTY_DRAFT, ...next, uploadStates }));
     requestAnimationFrame(() => editor.current?.view.focus());
   }
 
