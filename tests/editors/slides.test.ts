@@ -757,7 +757,7 @@ test('a task deleted on another device asks about unsaved changes, and its messa
 });
 
 test('a page that was loaded anew says which changes are lost', async () => {
-  await open('未存.pptx', DECK);
+  await (await LinkedFiles.start(page)).open('未存.pptx', DECK);
   await editor.append(editor.element('季度总结'), '?');
   await editor.state.getByText('未保存').waitFor();
   await page.reload();
