@@ -46,6 +46,9 @@ test.each([
     '<table><tr><td class="a">2026/1/3</td><td>2026/12/30 8:00</td><td>2.5%</td></tr></table>',
   ],
   ['<td>1.3.2026</td><td>2,500</td><td>13/1/2026</td>', '<td>1.3.2026</td><td>2,500</td><td>13/1/2026</td>'],
+  ['<td>12-34-56</td><td>02-30-2045</td><td>￥100起</td>', '<td>12-34-56</td><td>02-30-2045</td><td>￥100起</td>'],
+  ['<td>1/3/2026 会议</td>', '<td>1/3/2026 会议</td>'],
+  ['\t1/3/2026', '\t2026/1/3'],
 ])('of what is pasted, %s is read as %s', (html, readable) => {
   expect(toGridHtml(html)).toBe(readable);
 });
