@@ -48,7 +48,15 @@ test.each([
   ['<td>1.3.2026</td><td>2,500</td><td>13/1/2026</td>', '<td>1.3.2026</td><td>2,500</td><td>13/1/2026</td>'],
   ['<td>12-34-56</td><td>02-30-2045</td><td>￥100起</td>', '<td>12-34-56</td><td>02-30-2045</td><td>￥100起</td>'],
   ['<td>1/3/2026 会议</td>', '<td>1/3/2026 会议</td>'],
-  ['\t1/3/2026', '\t2026/1/3'],
+  ['\t1/3/2026', '\t1/3/2026'],
 ])('of what is pasted, %s is read as %s', (html, readable) => {
-  expect(toGridHtml(html)).toBe(readable);
+  expect(toGridHtml(html, () => false)).toBe(readable);
+});
+
+test('what is pasted into a text cell stays as it is', () => {
+  const table = (id: string, date: string) =>
+    `<table><tr><th>日期</th><th><b>编号</b></th></tr><tr><td>${date}</td><td><span>${id}</span></td></tr></table>`;
+  const isText = (row: number, column: number) => row === 1 && column === 1;
+  expect(toGridHtml(table('01-02-03', '1/3/2026'), isText)).toBe(table('01-02-03', '2026/1/3'));
+  expect(toGridHtml('<p>01-02-03</p>', () => true)).toBe('<p>01-02-03</p>');
 });

@@ -37,13 +37,19 @@ export function readTypedNumbers(parts: GridParts): void {
 type PasteText = (text: string, ...rest: unknown[]) => Promise<boolean>;
 
 /** Has the grid read pasted cells as it reads typed ones. */
-export function readPastedNumbers({ services }: GridParts): void {
+export function readPastedNumbers({ services, workbook }: GridParts): void {
+  const isText = (row: number, column: number) => {
+    const sheet = workbook.getActiveSheet();
+    const start = sheet.getSelection()?.getActiveRangeList()[0];
+    if (!start) return false;
+    return sheet.getSheet().getCellStyle(start.getRow() + row, start.getColumn() + column)?.n?.pattern === '@';
+  };
   const clipboard = services.get(ISheetClipboardService) as unknown as Record<
     '_pasteHTML' | '_pastePlainText',
     PasteText
   >;
   for (const name of ['_pasteHTML', '_pastePlainText'] as const) {
     const paste = clipboard[name];
-    clipboard[name] = (text, ...rest) => paste.call(clipboard, toGridHtml(text), ...rest);
+    clipboard[name] = (text, ...rest) => paste.call(clipboard, toGridHtml(text, isText), ...rest);
   }
 }
