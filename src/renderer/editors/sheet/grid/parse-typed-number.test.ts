@@ -53,6 +53,12 @@ test.each([
   expect(toGridHtml(html, () => false)).toBe(readable);
 });
 
+test('a pasted date of a cell that shows the day first keeps its meaning', () => {
+  const style = String.raw`<style>.xl1 {color:black; mso-number-format:"dd\/mm\/yyyy";} .xl2 {mso-number-format:"m\/d\/yyyy";}</style>`;
+  const row = (...cells: string[]) => `${style}<td class=xl1>${cells[0]}</td><td class="xl2">${cells[1]}</td>`;
+  expect(toGridHtml(row('03/01/2026', '1/3/2026'), () => false)).toBe(row('03/01/2026', '2026/1/3'));
+});
+
 test('what is pasted into a text cell stays as it is', () => {
   const table = (id: string, date: string) =>
     `<table><tr><th>日期</th><th><b>编号</b></th></tr><tr><td>${date}</td><td><span>${id}</span></td></tr></table>`;
