@@ -27,6 +27,7 @@ test.each([
   ['[>=10000]0\\.0,"万";0', '20.5万', undefined],
   ['General', '1/3/2026', { v: 46_025, pattern: 'm/d/yyyy' }],
   ['General', '12-30-26', { v: 46_386, pattern: 'mm-dd-yyyy' }],
+  ['#,##0.00', '1/3/2026', { v: 46_025, pattern: 'm/d/yyyy' }],
   ['m/d/yyyy', '1/3/2026 12:00', { v: 46_025.5 }],
   ['dd/mm/yyyy', '1/3/2026', { v: 46_082 }],
   ['General', '1.3.2026', undefined],

@@ -66,7 +66,10 @@ export function parseTypedNumber(typed: string, { format, value, dateSystem }: T
   // Only the whole unit counts: "500元" is not 500 in units of "万元".
   const units = [...(shown.match(UNITS) ?? []), '¥', '￥'].map((unit) => unit.trim());
   const number = parse(text.replace(UNITS, (unit) => (units.includes(unit.trim()) ? '' : unit)));
-  if (!number || number.isDate) return undefined;
+  if (!number) return undefined;
+  // The grid gives the cell a date's format, but would take the month for the day.
+  if (number.isDate)
+    return text === typed.trim() ? undefined : { v: number.v, pattern: formatAsTyped(number.z, typed) };
   // A format can show 123000 as "12.3万". Without the unit, a number means what it says.
   const hasUnit = /[^\d).%]$/.test(text);
   const scale = hasUnit ? PROBE / (parse(shown.replace(UNITS, ''))?.v ?? PROBE) : 1;
