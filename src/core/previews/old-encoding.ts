@@ -19,7 +19,7 @@ export function guessOldEncoding(text: Uint8Array): OldEncoding {
   // Cut at a line end, because half a character would rule out the right encoding.
   const bytes = text.length > SAMPLE_BYTES ? text.subarray(0, text.lastIndexOf(0x0a, SAMPLE_BYTES) + 1) : text;
   const chinese = { label: 'gb18030', doubtfulName: 'GBK' };
-  const { characters, common, syllables, hanzi } = countPairs(bytes);
+  const { characters, common, paired, syllables, hanzi } = countPairs(bytes);
   if (characters > 0 && common / characters >= MIN_SHARE) {
     // Korean syllables take the place of the first half of the common characters.
     if (syllables.size < hanzi.size * 0.95) return { label: 'gb18030' };
@@ -31,6 +31,8 @@ export function guessOldEncoding(text: Uint8Array): OldEncoding {
   };
   const japanese = ['shift_jis', 'euc-jp'].find((label) => shareIn(label, /[\u3040-\u30ff]/g) > 0.2);
   if (japanese) return { label: japanese };
+  // Lists of names have many rare characters, and drawn tables many lines. Other encodings would break the pairs.
+  if (paired / characters > 0.95) return chinese;
   if (shareIn('windows-1251', /[а-яё]/gi) > MIN_SHARE && isInWords(bytes)) {
     return { label: 'windows-1251', doubtfulName: '西里尔文（Windows-1251）' };
   }
@@ -46,19 +48,21 @@ function countPairs(bytes: Uint8Array) {
   const hanzi = new Set<number>();
   let characters = 0;
   let common = 0;
+  let paired = 0;
   // A file that is still being written may end in the middle of a character.
   for (let at = 0; at < bytes.length - 1; at += 1) {
     const lead = bytes[at]!;
     if (lead < 0x80) continue;
     const trail = bytes[(at += 1)]!;
     characters += 1;
+    if (lead >= 0xa1 && trail >= 0xa1) paired += 1;
     if (trail < 0xa1 || lead < 0xa1 || lead > 0xd7 || (lead > 0xa3 && lead < 0xb0)) continue;
     common += 1;
     if (lead < 0xb0) continue;
     hanzi.add(lead * 256 + trail);
     if (lead <= 0xc8) syllables.add(lead * 256 + trail);
   }
-  return { characters, common, syllables, hanzi };
+  return { characters, common, paired, syllables, hanzi };
 }
 
 /** Accented letters of Latin languages mostly stand alone among plain ones. */

@@ -75,6 +75,8 @@ test.each([
   ['windows-1252', 'Temperatur: 25 °C\nMüller; Größe', '西欧（Windows-1252）'],
   ['big5', '姓名,金額\n這是第一季的報告，請大家看看', 'Big5'],
   ['gb18030', '啊', 'GBK'],
+  ['gb18030', '姓名,年龄\n张鑫,5\n李婷,6\n王琪,7\n刘鑫磊,8', 'GBK'],
+  ['gb18030', '├── src\n│   ├── a.ts\n└── b.ts', 'GBK'],
 ])('a text in %s is recognised: %s', async (label, text, doubtfulEncoding) => {
   await put('a.csv', encode(label, text));
   expect(await readWorkspacePreview(scope, 'a.csv', log)).toEqual({

@@ -101,9 +101,17 @@ function keepCells(readTable: RuleBlock): RuleBlock {
     const underHead =
       line + 1 < endLine && src.slice(state.bMarks[line + 1]! + state.tShift[line + 1]!, state.eMarks[line + 1]);
     if (!underHead || !/^[|:\s-]+$/.test(underHead)) return false;
+    // Most lines over a "---" are no table, and reading on for each of them would take minutes in a long text.
+    if (!src.slice(start, state.eMarks[line]).includes('|')) return false;
     const end = /\n\s*\n|$/.exec(src.slice(start))!.index + start;
     const rows = src.slice(start, end).split('\n');
-    const kept = rows.map((row) => row.replace(CODE_OR_FORMULA, (part) => part.replace(/(?<!\\)\|/g, '\0')));
+    const countBars = (row: string) => row.split(/(?<!\\)\|/).length;
+    // In "收入($) | 成本($)", the bar ends a cell, as the row has no more of them than the table has columns.
+    const kept = rows.map((row) =>
+      countBars(row) > countBars(underHead)
+        ? row.replace(CODE_OR_FORMULA, (part) => part.replace(/(?<!\\)\|/g, '\0'))
+        : row,
+    );
     state.src = src.slice(0, start) + kept.join('\n') + src.slice(end);
     const firstToken = tokens.length;
     const isTable = readTable(state, line, endLine, silent);

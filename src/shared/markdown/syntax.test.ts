@@ -64,6 +64,12 @@ test.each([
   expect(shown.map(({ type, content }) => type.replace('_open', '') + (content && `:${content}`))).toEqual(blocks);
 });
 
+test('a table keeps the columns whose heads end with the sign of a currency', () => {
+  const { tokens } = parseBlocks('| 月份 | 收入($) | 成本($) |\n|---|---|---|\n| 5 | 1 | 2 |');
+  const texts = tokens.filter(({ type }) => type === 'inline').map(({ content }) => content);
+  expect(texts).toEqual(['月份', '收入($)', '成本($)', '5', '1', '2']);
+});
+
 const addressOf = (text: string) => {
   const link = parseInline(text, {}).find(({ type }) => type === 'link_open');
   return link && decodeURIComponent(String(link.attrGet('href')));
