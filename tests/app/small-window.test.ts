@@ -51,9 +51,12 @@ test('beside the dock, a long project name leaves the permissions and the model 
   await page.getByTestId('composer-folder').filter({ hasText: name }).waitFor();
   for (const width of [SIZE.width, 1280, 1440]) {
     await page.setViewportSize({ ...SIZE, width });
-    const permissions = await boxOf(page.getByTestId('composer-permission'));
-    const model = await boxOf(page.getByTestId('composer-model'));
-    expect(permissions.x + permissions.width, `${width} pixels`).toBeLessThanOrEqual(model.x);
+    // The composer shortens the name after it has seen its new width.
+    const gap = async () => {
+      const permissions = await boxOf(page.getByTestId('composer-permission'));
+      return (await boxOf(page.getByTestId('composer-model'))).x - permissions.x - permissions.width;
+    };
+    await expect.poll(gap, { message: `${width} pixels` }).toBeGreaterThanOrEqual(0);
   }
   await page.setViewportSize(SIZE);
 });
