@@ -123,8 +123,8 @@ test('selected items keep their numbers and a single one is only its text', asyn
 
 test('copied text keeps its exponents', async () => {
   await startTask(page, '原样回答：共10<sup>-3</sup>，log<sub>2</sub>8');
-  // Until then, the last button is that of the question.
-  await headline(page).filter({ hasText: '已完成' }).waitFor();
+  // Until the answer has ended, the last button is that of the question.
+  await page.getByText('点数消耗').waitFor();
   expect(await copied(() => page.getByTestId('chat-copy').last().click())).toBe('共10⁻³，log₂8');
   expect(await copied(() => page.getByTestId('chat-copy').last().click(), 'text/html')).toContain('10<sup>-3</sup>');
 });
