@@ -14,6 +14,12 @@ beforeAll(async () => {
 const answer = () => page.getByTestId('chat-answer').last();
 const menuItem = (name: string) => page.getByRole('menuitem', { name, exact: true });
 
+/** Starts a task and waits until its answer has ended, because one that grows moves and is drawn anew. */
+async function startAnswered(text: string): Promise<void> {
+  await startTask(page, text);
+  await page.getByText('点数消耗').waitFor();
+}
+
 /** Empties the clipboard, copies, and returns the new content. */
 async function copied(copy: () => Promise<void>, type = 'text/plain'): Promise<string> {
   await page.evaluate(() => navigator.clipboard.writeText(''));
@@ -97,8 +103,7 @@ test('an answer is copied as clean text, with HTML for documents, and a link as 
 });
 
 test('selected items keep their numbers and a single one is only its text', async () => {
-  await startTask(page, '原样回答：5. 元旦前\n6. 一月\n   - [x] 十日\n   - 月底\n\n     报税\n7. 二月');
-  await answer().getByText('二月').waitFor();
+  await startAnswered('原样回答：5. 元旦前\n6. 一月\n   - [x] 十日\n   - 月底\n\n     报税\n7. 二月');
   const select = (from: string, to: string) =>
     answer().evaluate(
       (element, texts) => {
@@ -122,15 +127,13 @@ test('selected items keep their numbers and a single one is only its text', asyn
 });
 
 test('copied text keeps its exponents', async () => {
-  await startTask(page, '原样回答：共10<sup>-3</sup>，log<sub>2</sub>8');
-  // Until the answer has ended, the last button is that of the question.
-  await page.getByText('点数消耗').waitFor();
+  await startAnswered('原样回答：共10<sup>-3</sup>，log<sub>2</sub>8');
   expect(await copied(() => page.getByTestId('chat-copy').last().click())).toBe('共10⁻³，log₂8');
   expect(await copied(() => page.getByTestId('chat-copy').last().click(), 'text/html')).toContain('10<sup>-3</sup>');
 });
 
 test('cells that are selected from the middle of a row on keep their columns', async () => {
-  await startTask(page, '原样回答：| 客户 | 金额 |\n|---|---:|\n| 华东纺织 | 2,001 |\n| 苏州精工 | 3,031 |\n\n共两家');
+  await startAnswered('原样回答：| 客户 | 金额 |\n|---|---:|\n| 华东纺织 | 2,001 |\n| 苏州精工 | 3,031 |\n\n共两家');
   const cell = (text: string) => answer().getByRole('cell', { name: text });
   const [start, end] = [(await cell('2,001').boundingBox())!, (await cell('3,031').boundingBox())!];
   await page.mouse.move(start.x + 4, start.y + start.height / 2);
