@@ -511,8 +511,11 @@ test('dates, shares and amounts in the form of other countries keep their meanin
   await editor.type('D1', '2,5%');
   await editor.select('A3');
   await paste('1/3/2026\t12/30/2026\t2,5%\t1.3.2026');
+  await save();
   await editor.select('A4');
   await paste('1/3/2026');
+  // The cells take what is pasted a moment later.
+  await editor.state('未保存').waitFor();
   await save();
   const cell = await cellsOnDisk('外币.xlsx');
   expect(['A1', 'B1', 'C1', 'D1'].map((address) => cell(address)?.value)).toEqual([2500, 46_025, 46_025, 0.025]);

@@ -50,6 +50,9 @@ export class LinkedFiles {
     const others = this.#page.getByRole('tab').filter({ hasNotText: INDEX });
     // Counted anew each time, because a workbook's sheet tabs close with it.
     while ((await others.count()) > 0) await others.first().click({ button: 'middle' });
+    // A test that has failed may leave changes, and the question about them would hold up all tests after it.
+    const discard = this.#page.getByRole('button', { name: '不保存', exact: true });
+    if (await discard.isVisible()) await discard.click();
     const link = this.preview.getByRole('link', { name: `打开 ${name}`, exact: true });
     await this.rewrite(INDEX, `[打开 ${name}](<${name}>)`, link);
     return link;
