@@ -438,6 +438,12 @@ test("the skill's client names the folder of what it stores, and refuses what it
     [['upload', '--localPath', '.'], '这是一个文件夹，请逐个上传其中的文件'],
     [['list', '--cursor', 'x'], '--folderId'],
     [['list', '--folderId', '客户'], '“客户”是名字，这里要用 id'],
+    [['list', '--folderId', 'Reports'], '没有 id 为“Reports”的条目'],
+    [['rename', '--fileId', 'a.docx', '--newName', 'b.docx'], '没有 id 为“a.docx”的条目'],
+    [['download', '--fileId', 'a.docx', '--destPath', 'a.docx'], '没有 id 为“a.docx”的条目'],
+    [['upload', '--localPath', '协议.txt', '--parentId', 'Reports'], '没有 id 为“Reports”的条目'],
+    [['move', '--fileId', fileId, '--addParentFolder', 'Reports'], '没有 id 为“Reports”的条目'],
+    [['download', '--fileId', stored.find('客户')!.id, '--destPath', '客户/'], '请逐个下载其中的文件'],
     [['upload', '--localPath', '没有.txt'], join(dir, '没有.txt')],
   ];
   for (const [args, message] of refusals) {

@@ -74,13 +74,15 @@ export function parseDriveFirstEntry(body: string): { id: string; isFolder: bool
 export interface DriveFile extends DriveVersion {
   name?: string;
   parentId?: string;
+  isFolder?: boolean;
 }
 
 export function parseDriveFile(body: string): DriveFile {
-  const { fileName, size, editedTime, parentFolder } = bodyFields(body);
+  const { fileName, mimeType, size, editedTime, parentFolder } = bodyFields(body);
   return {
     name: firstText(fileName),
     parentId: textsOf(parentFolder)[0],
+    isFolder: mimeType === DRIVE_FOLDER_MIME_TYPE,
     size: numericOf(size) ?? null,
     modifiedAt: parseDriveEditedTime(editedTime),
   };

@@ -62,7 +62,7 @@ export function buildDriveEntryUrl(base: string, id: string): string {
 }
 
 export const buildDriveFileUrl = (base: string, id: string) =>
-  `${buildDriveEntryUrl(base, id)}?fields=id,fileName,size,editedTime,parentFolder`;
+  `${buildDriveEntryUrl(base, id)}?fields=id,mimeType,fileName,size,editedTime,parentFolder`;
 
 export const buildDriveContentUrl = (base: string, id: string) => `${buildDriveEntryUrl(base, id)}?form=content`;
 

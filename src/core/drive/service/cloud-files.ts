@@ -125,7 +125,11 @@ export function createCloudFilesService(options: CloudFilesServiceOptions) {
     return result;
   }
 
+  /** Returns undefined if the drive doesn't tell. */
+  const entryOf = (id: string) => provider.file(id).catch(() => undefined);
+
   return {
+    entryOf,
     list: (folderId?: string, cursor?: string, filters?: unknown) =>
       provider.list(folderId, cursor, normalizeListOptions(filters)),
     space: () => provider.space(),
@@ -167,10 +171,9 @@ export function createCloudFilesService(options: CloudFilesServiceOptions) {
 
     /** Returns the name of the folder that holds the entry, or undefined if the drive doesn't tell. */
     async folderNameOf(id: string): Promise<string | undefined> {
-      const fileOf = (entryId: string) => provider.file(entryId).catch(() => undefined);
-      const parentId = (await fileOf(id))?.parentId;
+      const parentId = (await entryOf(id))?.parentId;
       if (parentId === CLOUD_FILES_ROOT_ID) return '根目录';
-      return parentId && (await fileOf(parentId))?.name;
+      return parentId && (await entryOf(parentId))?.name;
     },
 
     async move(input: {
@@ -183,8 +186,7 @@ export function createCloudFilesService(options: CloudFilesServiceOptions) {
       const target = textOf(input.addParentFolder);
       if (!id) return refuse(MISSING_ID);
       if (!target) return refuse('缺少目标父目录 id');
-      const stored = await provider.file(id).catch(() => undefined);
-      const source = stored?.parentId ?? textOf(input.removeParentFolder);
+      const source = (await entryOf(id))?.parentId ?? textOf(input.removeParentFolder);
       if (!source) return refuse('缺少原父目录 id');
       return write('移动云空间条目', (access) => uploader.moveEntry(access, id, target, source));
     },

@@ -124,6 +124,7 @@ export function createDriveDownload(deps: DownloadDeps) {
    */
   async function download(id: string, input: DriveDownloadInput, signal: AbortSignal): Promise<DriveDownloadResult> {
     const version = await provider.file(id);
+    if (version?.isFolder) return refuse('这是一个文件夹，请逐个下载其中的文件');
     const { destDir, name } = await destinationOf(input, version?.name);
     const fileName = sanitizeFileName(name);
     const wanted = join(destDir, fileName);

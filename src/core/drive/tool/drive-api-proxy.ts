@@ -94,7 +94,7 @@ export function createDriveApiProxy({
     if (result.ok) return result;
     logger?.warn(`${TAG} ${path} 失败: ${result.error}`);
     if (result.authFailed) throw new ToolError(401, 'DRIVE_NOT_READY', '云空间暂时不可用，请稍后重试');
-    throw new ToolError(502, 'DRIVE_UPSTREAM_ERROR', result.error);
+    throw new ToolError(502, 'DRIVE_UPSTREAM_ERROR', (await executor.findWrongId(body.fields)) ?? result.error);
   }
 
   return new ToolServer({

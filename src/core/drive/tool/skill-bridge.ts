@@ -1,4 +1,5 @@
 import { CLOUD_FILES_ROOT_ID, type DriveResult } from '#shared/drive/files';
+import { type Fields, textOf } from '#shared/lib/fields';
 import type { DriveLog } from '../rest/request.ts';
 import type { CloudFilesService } from '../service/cloud-files.ts';
 
@@ -60,6 +61,16 @@ export function createDriveSkillBridge({ service, hasToken, logger }: SkillBridg
 
   return {
     find,
+
+    /** Says which id of a failed request is wrong, because the drive only refuses the request. */
+    async findWrongId(input: Fields): Promise<string | undefined> {
+      const ids = [input.fileId, input.folderId, input.parentId, input.addParentFolder].map(textOf);
+      for (const id of ids) {
+        const entry = id && id !== CLOUD_FILES_ROOT_ID ? await service.entryOf(id) : undefined;
+        if (entry && !entry.name) return `云空间里没有 id 为“${id}”的条目。这里不能写名字，先用 find 或 list 拿到 id`;
+      }
+      return undefined;
+    },
 
     async mkdir(name: string, parentId?: string) {
       const result = await service.createFolder({ name, parentId });
