@@ -1,5 +1,12 @@
 import type { TaskSchedule } from '#shared/cron/cron';
-import { DAY_MS, HOUR_MS, MINUTE_MS, hasLocalClock, isKnownTimeZone } from '#shared/cron/cron-expression';
+import {
+  DAY_MS,
+  HOUR_MS,
+  MINUTE_MS,
+  hasLocalClock,
+  isKnownTimeZone,
+  nextCronFireAt,
+} from '#shared/cron/cron-expression';
 import { ALL_WEEKDAYS, type ScheduleReading, isAllWeekdays, readSchedule, restartsEarly } from '#shared/cron/read-cron';
 import { clockText } from '#shared/cron/run-texts';
 import { hourRangeFromWindow } from '#shared/cron/write-cron';
@@ -40,9 +47,15 @@ export function describeReading(reading: ScheduleReading): string {
 
 /** Falls back to the expression itself, and adds what the short description leaves open. */
 export function scheduleText(schedule: TaskSchedule, hints?: { nextRunAt?: number }): string {
-  const text = describeSchedule(schedule, hints) || (schedule.kind === 'cron' ? schedule.expr : '');
+  const text =
+    describeSchedule(schedule, hints) || (schedule.kind === 'cron' ? expressionText(schedule.expr, hints) : '');
   const notes = scheduleNotes(schedule);
   return notes.length > 0 ? `${text}（${notes.join('，')}）` : text;
+}
+
+/** An agent may write anything, such as "每天9点", which must not look like a schedule that works. */
+function expressionText(expression: string, { nextRunAt }: { nextRunAt?: number } = {}): string {
+  return nextRunAt || nextCronFireAt(expression) ? expression : `无法确定执行时间：${expression}`;
 }
 
 /** Says when an uneven interval runs, and names a time zone whose clock differs from the user's. */

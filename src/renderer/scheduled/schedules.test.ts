@@ -52,6 +52,16 @@ test.each([
   expect(scheduleText({ kind: 'cron', expr, timezone: localTimeZone() })).toBe(text);
 });
 
+test.each([
+  ['每天9点', undefined, '无法确定执行时间：每天9点'],
+  ['0 25 * * *', undefined, '无法确定执行时间：0 25 * * *'],
+  ['0 9 * 3 *', undefined, '0 9 * 3 *'],
+  // The gateway may read more than this program.
+  ['0 9 * * 5L', 1, '0 9 * * 5L'],
+])('%s, which runs next at %s, is shown as %s', (expr, nextRunAt, text) => {
+  expect(scheduleText({ kind: 'cron', expr, timezone: localTimeZone() }, { nextRunAt })).toBe(text);
+});
+
 test('an interval of the form that cron starts again early is not taken for an exact one', () => {
   const form = { kind: 'interval', value: 50, unit: 'minutes', weekdays: [0, 1, 2, 3, 4, 5, 6] } as const;
   const schedule = buildSchedule({ ...form, weekdays: [...form.weekdays] })!;
