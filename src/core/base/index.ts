@@ -26,6 +26,7 @@ export type { Database } from './database/sqlite.ts';
 
 export { readTextFile, setAside, writeFileAtomic } from './files/atomic-file.ts';
 export { NEW_FOLDER_WAITS_MS, isBusyFsError, retryBusy, retryBusySync } from './files/busy.ts';
+export { type DecodedText, decodeText } from './files/decode-text.ts';
 export { digestOf, sha256OfFile } from './files/digest.ts';
 export { directorySize } from './files/directory-size.ts';
 export {

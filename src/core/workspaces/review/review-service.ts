@@ -17,7 +17,7 @@ import { type RunGit, createGit } from './git.ts';
 import { withoutRepositoryPrograms } from './inspect.ts';
 import { parseGitDiffPatch } from './patch.ts';
 import { requireNoTask, switchBranch } from './switch-branch.ts';
-import { decodeStart } from './text-start.ts';
+import { decodePatchStart } from './text-start.ts';
 import { readUntrackedFiles } from './untracked.ts';
 import { WorktreeWatch } from './worktree-watch.ts';
 
@@ -204,7 +204,7 @@ async function readPatch(bytes: Buffer, pathOf: (name: string) => string): Promi
   for (let start = 0; start < bytes.length;) {
     const next = bytes.indexOf('\ndiff --git ', start);
     const end = next < 0 ? bytes.length : next + 1;
-    const { text, isCut } = decodeStart(bytes.subarray(start, end));
+    const { text, isCut } = decodePatchStart(bytes.subarray(start, end));
     for (const patch of parseGitDiffPatch(text)) {
       const file = toReviewDiffFile(patch, pathOf(patch.path), isCut);
       // A file that became a symlink, or the reverse, has two patches.

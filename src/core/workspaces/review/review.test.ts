@@ -154,6 +154,23 @@ test('only the start of a huge changed file is read, and the other files whole',
   expect(whole).toMatchObject({ isTruncated: false, linesAdded: 1, linesRemoved: 1 });
 });
 
+test('shows changes in old encodings as they were written, also if the file is UTF-8 now', async () => {
+  const gbk = Buffer.from([0xc4, 0xe3, 0xba, 0xc3, 0x0a]);
+  await put('latin.txt', Buffer.from('café\nnaïve\n', 'latin1'));
+  await put('gbk.txt', gbk);
+  await put('saved.txt', gbk);
+  commit();
+  await put('latin.txt', Buffer.from('café\nnaïveté\n', 'latin1'));
+  await put('gbk.txt', Buffer.concat([gbk, gbk]));
+  await put('saved.txt', '您好\n');
+  const { gitDiff } = await service.getDiff(top);
+  expect(Object.values(gitDiff!.files).map(({ hunks }) => hunks[0]!.lines)).toEqual([
+    [' 你好', '+你好'],
+    [' café', '-naïve', '+naïveté'],
+    ['-你好', '+您好'],
+  ]);
+});
+
 test('handles a subfolder of a repository without commits', async () => {
   await put('staged.txt', 'a\n');
   git('add', '.');

@@ -1,11 +1,34 @@
-import { decodeRuntimeOutput } from '#shared/lib/decode-runtime-output';
+import { isUtf8 } from 'node:buffer';
+import { decodeText } from '#core/base';
 
 /** How much of one file's text or changes is read. */
 export const FILE_LIMIT = 2 * 1024 * 1024;
 const LINE_FEED = 0x0a;
 
-/** Decodes at most `FILE_LIMIT` bytes. Cuts at a line end: a partial character would break encoding detection. */
-export function decodeStart(bytes: Uint8Array, isCut = bytes.length > FILE_LIMIT): { text: string; isCut: boolean } {
-  const start = isCut ? bytes.subarray(0, bytes.lastIndexOf(LINE_FEED, FILE_LIMIT - 1) + 1) : bytes;
-  return { text: decodeRuntimeOutput(start), isCut };
+interface DecodedStart {
+  text: string;
+  isCut: boolean;
 }
+
+/** Decodes at most `FILE_LIMIT` bytes. Cuts at a line end: a partial character would break encoding detection. */
+export function decodeStart(bytes: Buffer, isCut = bytes.length > FILE_LIMIT): DecodedStart {
+  return { text: decodeText(startOf(bytes, isCut)).content.replace(/^\uFEFF/, ''), isCut };
+}
+
+/** Like `decodeStart`. If the change was to save an old text as UTF-8, the removed lines have another encoding. */
+export function decodePatchStart(bytes: Buffer): DecodedStart {
+  const isCut = bytes.length > FILE_LIMIT;
+  const start = startOf(bytes, isCut);
+  if (isUtf8(start)) return { text: start.toString(), isCut };
+  const lines = start.toString('latin1').split('\n');
+  const isRemoved = (line: string) => line.startsWith('-');
+  const [removed, others] = [true, false].map((side) =>
+    Buffer.from(lines.filter((line) => isRemoved(line) === side).join('\n'), 'latin1'),
+  ) as [Buffer, Buffer];
+  if (isUtf8(removed) === isUtf8(others)) return { text: decodeText(start).content, isCut };
+  const [old, present] = [removed, others].map((side) => decodeText(side).content.split('\n').values());
+  return { text: lines.map((line) => (isRemoved(line) ? old : present)!.next().value).join('\n'), isCut };
+}
+
+const startOf = (bytes: Buffer, isCut: boolean) =>
+  isCut ? bytes.subarray(0, bytes.lastIndexOf(LINE_FEED, FILE_LIMIT - 1) + 1) : bytes;
