@@ -141,7 +141,7 @@ test('truncates a long diff inside a hunk', () => {
   });
 });
 
-test('only the start of a huge changed file is read, and the other files whole', async () => {
+test('only the start of a huge changed file is read, of both its sides, and the other files whole', async () => {
   const table = (word: string) => `${word},${'金额,'.repeat(500)}\n`.repeat(1000);
   await put('table.csv', table('old'));
   await put('z.txt', 'one\n');
@@ -151,6 +151,7 @@ test('only the start of a huge changed file is read, and the other files whole',
   const { gitDiff } = await service.getDiff(top);
   const [cut, whole] = Object.values(gitDiff!.files);
   expect(cut).toMatchObject({ isTruncated: true, linesRemoved: expect.toSatisfy((count) => count > 100) });
+  expect(Math.abs(cut!.linesAdded - cut!.linesRemoved)).toBeLessThan(10);
   expect(whole).toMatchObject({ isTruncated: false, linesAdded: 1, linesRemoved: 1 });
 });
 

@@ -4,6 +4,8 @@ import { decodeText } from '#core/base';
 /** How much of one file's text or changes is read. */
 export const FILE_LIMIT = 2 * 1024 * 1024;
 const LINE_FEED = 0x0a;
+const PLUS = 0x2b;
+const MINUS = 0x2d;
 
 interface DecodedStart {
   text: string;
@@ -18,7 +20,7 @@ export function decodeStart(bytes: Buffer, isCut = bytes.length > FILE_LIMIT): D
 /** Like `decodeStart`. If the change was to save an old text as UTF-8, the removed lines have another encoding. */
 export function decodePatchStart(bytes: Buffer): DecodedStart {
   const isCut = bytes.length > FILE_LIMIT;
-  const start = startOf(bytes, isCut);
+  const start = withAddedLines(bytes, startOf(bytes, isCut));
   if (isUtf8(start)) return { text: start.toString(), isCut };
   const lines = start.toString('latin1').split('\n');
   const isRemoved = (line: string) => line.startsWith('-');
@@ -32,3 +34,12 @@ export function decodePatchStart(bytes: Buffer): DecodedStart {
 
 const startOf = (bytes: Buffer, isCut: boolean) =>
   isCut ? bytes.subarray(0, bytes.lastIndexOf(LINE_FEED, FILE_LIMIT - 1) + 1) : bytes;
+
+/** Git lists the removed lines of a change first. Cut among them, it would look like a deletion. */
+function withAddedLines(patch: Buffer, start: Buffer): Buffer {
+  let added = start.length;
+  while (patch[added] === MINUS) added = patch.indexOf(LINE_FEED, added) + 1;
+  let end = added;
+  while (patch[end] === PLUS && end - added < start.length) end = patch.indexOf(LINE_FEED, end) + 1;
+  return added > start.length ? Buffer.concat([start, patch.subarray(added, end)]) : start;
+}
