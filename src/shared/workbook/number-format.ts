@@ -117,6 +117,8 @@ const HOLDS: Record<string, (difference: number) => boolean> = {
 function selectSection(format: string, value: number) {
   const separated = format.replace(/"[^"]*"|\\.|\[[^\]]*\]|;/g, (token) => (token === ';' ? '\n' : token));
   const sections = separated.split('\n');
+  // The last one may be for texts, as in `h:mm;@`.
+  if (sections.length > 1 && /^(?:"[^"]*"|\\.|[^"\\@])*@/.test(sections.at(-1)!)) sections.pop();
   const conditions = sections.slice(0, 2).map((section) => CONDITION.exec(section) ?? undefined);
   if (!conditions.some(Boolean)) {
     const bySign = value < 0 ? 1 : value === 0 ? 2 : 0;
@@ -185,7 +187,24 @@ function withLeadingZeros(text: string | undefined, format: string, value: numbe
   return text?.replace(/\d+(?=\.)/, (digits) => digits.padStart(zeros.length, '0'));
 }
 
+/** 9999-12-31, the last day that has a date. */
+const LAST_DAY = 2_958_465;
+
+/**
+ * Spreadsheet programs fill a cell with "#" if its number is no date, such as 20260301. Only a negative time has a text, and
+ * a negative date where days are counted from 1904. The library would leave the cell blank.
+ */
+function formatNoDate(format: string, value: number, date1904: boolean): string | undefined {
+  const { sections, index } = selectSection(format, value);
+  const section = sections[index]!;
+  if ((value >= 0 && value < LAST_DAY + 1) || !isDateFormat(section)) return undefined;
+  const hasDay = /[yde]|mmm|^m+$/i.test(section.replace(/"[^"]*"|\\.|\[[^\]]*\]/g, ''));
+  return value < 0 && (date1904 || !hasDay) ? `-${formatNumber(section, -value, date1904)}` : '########';
+}
+
 function formatNumber(format: string, value: number, date1904: boolean): string {
+  const noDate = formatNoDate(format, value, date1904);
+  if (noDate) return noDate;
   // 1.005 is stored as slightly less, which the library would round down to 1.00.
   const rounded = Number.isInteger(value) || isDateFormat(format) ? value : value * (1 + 1e-15);
   const attempt = (code: string) => {

@@ -28,6 +28,9 @@ test.each([
   ['yyyy.mm.dd', '<v>45000</v>', '2023.03.15'],
   ['[h]:mm', '<v>1.5</v>', '36:00'],
   [31, '<v>45000</v>', '2023年3月15日'],
+  ['h:mm;@', '<v>-0.25</v>', '-6:00'],
+  ['yyyy/m/d;@', '<v>-3</v>', '########'],
+  [14, '<v>20260301</v>', '########'],
   ['0\\.0,&quot;万&quot;', '<v>123456</v>', '12.3万'],
   ['[&gt;=10000]0!.0,&quot;万&quot;;0', '<v>123456</v>', '12.3万'],
   ['[&gt;=10000]0!.0,&quot;万&quot;;0', '<v>5000</v>', '5000'],
@@ -96,12 +99,13 @@ test('a stored 0 is no result if the file asks to be calculated', async () => {
 
 test('text results stay text whatever their format, and dates follow the 1904 system', async () => {
   const rows = [
-    ['<c s="1" t="str"><f>X()</f><v>0042</v></c>', '<c t="e"><f>1</f><v>#N/A</v></c>', '<c s="1"><v>1</v></c>'],
+    ['<c s="1" t="str"><f>X()</f><v>0042</v></c>', '<c t="e"><f>1</f><v>#N/A</v></c>'],
+    ['<c s="1"><v>1</v></c>', '<c s="1"><v>-1</v></c>'],
   ];
   const options = { styles: '<cellXfs><xf/><xf numFmtId="14"/></cellXfs>', head: '<workbookPr date1904="true"/>' };
   const { texts, cells } = await parse([{ rows }], options);
-  expect(texts).toEqual(['0042', '#N/A', '1904/1/2']);
-  expect(cells.map(({ alignRight }) => alignRight)).toEqual([false, false, true]);
+  expect(texts).toEqual(['0042', '#N/A', '1904/1/2', '-1904/1/2']);
+  expect(cells.map(({ alignRight }) => alignRight)).toEqual([false, false, true, true]);
 });
 
 test('styles become CSS and equal ones share an id', async () => {
