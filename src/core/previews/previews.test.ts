@@ -91,6 +91,7 @@ test.each<[string, string | Buffer, object]>([
   ['notes.md', '你好', { ok: true, kind: 'text', content: '你好' }],
   ['wide.txt', Buffer.from('\ufeffab', 'utf16le'), { ok: true, kind: 'text', content: '\ufeffab' }],
   ['gbk.csv', Buffer.from('d0d5c3fb2cc4eac1e4', 'hex'), { content: '姓名,年龄' }],
+  ['euro.csv', Buffer.from('M\xfcller;5 \x80 \x96 7 \x80', 'latin1'), { content: 'Müller;5 € – 7 €' }],
   ['latin.txt', Buffer.from('25 °C ± 0.5 µm, naïve', 'latin1'), { content: '25 °C ± 0.5 µm, naïve' }],
   [
     'damaged.txt',

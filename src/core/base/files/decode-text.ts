@@ -15,10 +15,17 @@ export function decodeText(bytes: Buffer): DecodedText {
   const utf8 = bytes.toString('utf8');
   if (isUtf8(bytes) || isCutUtf8(bytes)) return { content: utf8 };
   const { label, doubtfulName } = guessOldEncoding(bytes);
-  const content = new TextDecoder(label).decode(bytes);
+  const content = withSigns(new TextDecoder(label).decode(bytes), label);
   if (damageOf(content) >= damageOf(utf8)) return { content: utf8 };
   return doubtfulName ? { content, doubtfulEncoding: doubtfulName } : { content };
 }
+
+/** Where Windows-1252 differs from Latin-1, from 0x80 on. */
+const WINDOWS_SIGNS = '€\u0081‚ƒ„…†‡ˆ‰Š‹Œ\u008dŽ\u008f\u0090‘’“”•–—˜™š›œ\u009džŸ';
+
+/** Some versions of Node read Windows-1252 as Latin-1, which has invisible characters in place of "€" and "–". */
+const withSigns = (text: string, label: string) =>
+  label === 'windows-1252' ? text.replace(/[\x80-\x9f]/g, (sign) => WINDOWS_SIGNS[sign.charCodeAt(0) - 0x80]!) : text;
 
 const damageOf = (text: string) => text.split('\ufffd').length;
 
