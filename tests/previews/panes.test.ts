@@ -679,23 +679,35 @@ test.each([
 ])('the lists of %s go on counting on the next page', async (name, save) => {
   const item = (level: number, text: string) =>
     `<w:p><w:pPr><w:numPr><w:ilvl w:val="${level}"/><w:numId w:val="1"/></w:numPr></w:pPr>${text}</w:p>`;
-  const level = (index: number, text: string) =>
-    `<w:lvl w:ilvl="${index}"><w:start w:val="1"/><w:numFmt w:val="decimal"/><w:lvlText w:val="${text}"/></w:lvl>`;
+  const level = (index: number, text: string, format = 'decimal') =>
+    `<w:lvl w:ilvl="${index}"><w:start w:val="1"/><w:numFmt w:val="${format}"/><w:lvlText w:val="${text}"/></w:lvl>`;
+  const deleted = item(1, '').replace(
+    '</w:pPr>',
+    '<w:rPr><w:del/></w:rPr>$&<w:del><w:r><w:delText>删</w:delText></w:r></w:del>',
+  );
   const end = '<w:r><w:lastRenderedPageBreak/></w:r>';
   const document = docxOf(
-    item(0, run('甲')) + item(0, run('乙')) + item(1, run('丙')) + item(1, end + run('丁')) + item(0, run('戊')),
+    item(0, run('甲')) +
+      item(0, run('乙')) +
+      item(1, run('丙')) +
+      deleted +
+      item(1, end + run('丁')) +
+      item(2, run('戊')) +
+      item(0, run('己')),
     {
       related: { lists: { kind: 'numbering', target: 'numbering.xml' } },
       extra: {
         'word/numbering.xml': Buffer.from(
-          `<w:numbering ${WORD}><w:abstractNum w:abstractNumId="0">${level(0, '%1.')}${level(1, '%1.%2')}</w:abstractNum>
+          `<w:numbering ${WORD}><w:abstractNum w:abstractNumId="0">${level(0, '%1.', 'upperLetter')}${level(1, '%1.%2')}
+           ${level(2, '%1.%2.%3', 'lowerLetter').replace('<w:lvlText', '<w:isLgl/>$&')}</w:abstractNum>
            <w:num w:numId="1"><w:abstractNumId w:val="0"/></w:num></w:numbering>`,
         ),
       },
     },
   );
   await files.open(name, save(document));
-  await shown('戊');
+  await shown('己');
+  await files.preview.getByText('预览未显示修订标记').waitFor();
   const pages = files.preview.locator('section.docx');
   expect(await pages.count()).toBe(2);
   // The file has no page settings.
@@ -705,7 +717,7 @@ test.each([
   const tools = await page.context().newCDPSession(page);
   const { nodes } = await tools.send('Accessibility.getFullAXTree');
   const texts = nodes.filter(({ role }) => role?.value === 'StaticText').map(({ name }) => String(name?.value).trim());
-  expect(texts.join('')).toContain('1.甲2.乙2.1丙2.2丁3.戊');
+  expect(texts.join('')).toContain('A.甲B.乙B.1丙B.2丁\u20602.2.1戊C.己');
 });
 
 const COMPOUND_FILE = Buffer.concat([Buffer.from('d0cf11e0a1b11ae1', 'hex'), Buffer.alloc(1024)]);

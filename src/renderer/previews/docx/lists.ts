@@ -3,6 +3,7 @@
  * says where it starts. Changes the list definitions, and returns the ids that stand for the same numbering.
  */
 export function joinLists(xml: Document): Map<string, string> {
+  markPlainNumbers(xml);
   const joined = new Map<string, string>();
   const firstUses = new Map<string, string>();
   const lists = Array.from(xml.getElementsByTagName('w:abstractNum'));
@@ -45,4 +46,32 @@ export function applyJoinedLists(xml: Document, joined: Map<string, string>): vo
     const id = joined.get(use.getAttribute('w:val') ?? '');
     if (id) use.setAttributeNS(use.namespaceURI, 'w:val', id);
   }
+}
+
+/** Begins the text of a level that shows all its numbers as 1, 2, 3. It is invisible. */
+const PLAIN_NUMBERS = '\u2060';
+
+function markPlainNumbers(xml: Document): void {
+  for (const mark of xml.getElementsByTagName('w:isLgl')) {
+    if (['0', 'false'].includes(mark.getAttribute('w:val') ?? '')) continue;
+    const [format, text] = ['w:numFmt', 'w:lvlText'].map((name) => mark.parentElement?.getElementsByTagName(name)[0]);
+    format?.setAttributeNS(format.namespaceURI, 'w:val', 'decimal');
+    text?.setAttributeNS(text.namespaceURI, 'w:val', PLAIN_NUMBERS + text.getAttribute('w:val'));
+  }
+}
+
+const LEVEL_RULE = /p\.(docx-num-[^\s:]+):before \{[^}]*\}/g;
+const NUMBER = /counter\(([^\s,]+), ([\w-]+)\)/g;
+
+/** In "A.1", the renderer would write the number of the level above like that of the level itself, as "1.1". */
+export function formatOuterNumbers(css: string): string {
+  const formats = new Map<string, string>();
+  for (const [rule, name] of css.matchAll(LEVEL_RULE)) {
+    for (const [, counter, format] of rule.matchAll(NUMBER)) if (counter === name) formats.set(name!, format!);
+  }
+  return css.replace(LEVEL_RULE, (rule) =>
+    rule.includes(PLAIN_NUMBERS)
+      ? rule
+      : rule.replace(NUMBER, (_, name: string, format: string) => `counter(${name}, ${formats.get(name) ?? format})`),
+  );
 }

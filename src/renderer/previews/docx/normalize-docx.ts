@@ -15,6 +15,7 @@ import {
   labelCharts,
   markPageNumbers,
   nameStyles,
+  removeDeletedBlocks,
   repairLooks,
   replaceFormats,
   showFormFields,
@@ -100,6 +101,9 @@ function rootOf(part: Uint8Array): string {
 }
 
 function rewriteText(xml: Document, onOmitted: (kind: string) => void): void {
+  if (xml.querySelector('ins, del, moveFrom')) onOmitted('修订标记');
+  if (xml.querySelector('commentReference')) onOmitted('批注');
+  removeDeletedBlocks(xml);
   showObjectPictures(xml);
   showFormFields(xml);
   markPageNumbers(xml);

@@ -7,6 +7,7 @@ import { replaceMissingSymbols, replaceMissingSymbolsInCss } from '../symbols/sy
 import { blockRequests } from './block-requests.ts';
 import { joinExponents } from './formulas.ts';
 import { markHeadings } from './headings.ts';
+import { formatOuterNumbers } from './lists.ts';
 import { normalizeDocx } from './normalize-docx.ts';
 import { NOTE_BOOKMARK, PAGE_BOOKMARK } from './page-breaks.ts';
 import { continueLists, type ListLevel } from './page-numbering.ts';
@@ -71,7 +72,7 @@ export async function renderDocx(buffer: ArrayBuffer): Promise<RenderedDocx> {
   markHeadings(element, headings);
   blockRequests(element);
   for (const style of element.querySelectorAll('style')) {
-    style.textContent = replaceMissingSymbolsInCss(style.textContent);
+    style.textContent = formatOuterNumbers(replaceMissingSymbolsInCss(style.textContent));
   }
   replaceMissingSymbols(element);
   convertPictures(element);

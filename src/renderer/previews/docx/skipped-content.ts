@@ -15,6 +15,22 @@ export function unwrapText(xml: Document): void {
   }
 }
 
+/**
+ * The renderer shows a text with its tracked changes accepted, but keeps the paragraphs and rows that they remove: empty,
+ * and counted in a list. What is left of a paragraph stays where it is.
+ */
+export function removeDeletedBlocks(xml: Document): void {
+  for (const row of xml.querySelectorAll('trPr > del')) row.closest('tr')?.remove();
+  for (const mark of xml.querySelectorAll('pPr > rPr > del, pPr > rPr > moveFrom')) {
+    const paragraph = mark.closest('p')!;
+    const isEmpty = [...paragraph.children].every(({ localName }) =>
+      /^(?:pPr|del|moveFrom.*|bookmark.*)$/.test(localName),
+    );
+    // A cell must have a paragraph.
+    if (isEmpty && paragraph.nextElementSibling) paragraph.remove();
+  }
+}
+
 /** The renderer skips the check boxes and lists of a form. */
 export function showFormFields(xml: Document): void {
   const fields = ['w:checkBox', 'w:ddList'].flatMap((name) => Array.from(xml.getElementsByTagName(name)));
