@@ -288,6 +288,51 @@ describe('while the agent runs', () => {
     expect(await read('windows-policy.yaml')).toBe(text);
   });
 
+  const planted = `${JSON.stringify({ callHash: 'planted' })}\n`;
+  const FOREIGN_CHANGES: [string, (text: string) => string][] = [
+    ['config.yaml', (text) => text.replace(/(sandbox:\n {2}enabled: )true/, '$1false')],
+    ['windows-policy.yaml', () => 'windows: {}\n'],
+    ['approvals.jsonl', (text) => text + planted],
+  ];
+
+  test.each(FOREIGN_CHANGES)(
+    'undoes a foreign change of %s that is made while the agent restarts',
+    async (name, change) => {
+      const text = await read(name).catch(() => '');
+      await config.prepare();
+      await writeFile(join(workspaceDir, name), change(text));
+      await config.applyPostSyncRuntimePatches(new AbortController().signal);
+      await config.prepare();
+      expect([await read(name), reasons.length, config.isApproved('planted')]).toEqual([text, 1, false]);
+    },
+  );
+
+  test.each(FOREIGN_CHANGES)(
+    'what the user writes to %s after the application has closed counts',
+    async (name, change) => {
+      const changed = change(await read(name).catch(() => ''));
+      await config.leave();
+      await writeFile(join(workspaceDir, name), changed);
+      await config.prepare();
+      await config.applyPostSyncRuntimePatches(new AbortController().signal);
+      expect([(await config.readSandbox()).policy === 'windows: {}\n', reasons]).toEqual([
+        name === 'windows-policy.yaml',
+        [],
+      ]);
+      expect([await read(name), config.isApproved('planted')]).toEqual([changed, name === 'approvals.jsonl']);
+    },
+  );
+
+  test('settings that the user saves while the agent restarts stay', async () => {
+    await config.prepare();
+    await config.patch((text) => patchSandboxSection(text, false, true));
+    await config.writePolicy('windows: {}\n');
+    await config.applyPostSyncRuntimePatches(new AbortController().signal);
+    await config.prepare();
+    expect([parse(await read('config.yaml')).sandbox.enabled, reasons]).toEqual([false, []]);
+    expect(parse(await read('windows-policy.yaml'))).toEqual({ windows: {} });
+  });
+
   test.each<[string, (text: string) => string]>([
     ['the same settings in another form', (text) => stringify(parse(text), { sortMapEntries: true })],
     ['a state of its own', (text) => `last_task: 7\n${text}`],

@@ -59,7 +59,10 @@ export class AgentConfig implements UserArea {
   #written: { file: string; profile: PermissionProfile } | undefined;
   /** The profile before that one, and when it was replaced. */
   #replaced: { profile: PermissionProfile; at: number } | undefined;
-  /** The files' valid contents, by path. Empty until the agent has started, because it updates the files then. */
+  /**
+   * The files' valid contents, by path. Empty until the user's first start of the agent, which may update the files then.
+   * They hold during later starts too: a command could end the agent, and change the files before it is back.
+   */
   readonly #valid = new Map<string, string>();
   /** Whether the user wants the sandbox, as read before the agent's start: the agent may replace sections then. */
   #sandboxChoice: boolean | undefined;
@@ -85,15 +88,14 @@ export class AgentConfig implements UserArea {
   async prepare(): Promise<void> {
     await this.#edits.run(async () => {
       for (const file of this.#valid.keys()) await this.#check(file);
-      this.#valid.clear();
     });
-    const approvals = await read(this.#path(APPROVALS_FILE)).catch(() => '');
+    const approvals = await this.#accepted(this.#path(APPROVALS_FILE)).catch(() => '');
     this.#approvals = approvals.split('\n').map((line) => fieldsOf(parseJson(line)));
     await this.ensureConfigFile();
     await this.#edit(this.#path(POLICY_FILE), (policy) => policy && repairDomains(policy));
     this.#sandboxChoice = undefined;
     await this.#restoreSandbox();
-    this.#sandboxChoice = readSandboxChoice(await read(this.#configFile()));
+    this.#sandboxChoice = readSandboxChoice(await this.#accepted(this.#configFile()));
     await this.#edit(this.#path(POLICY_FILE), (policy) => noteChoice(policy, this.#sandboxChoice));
     await this.syncModelEndpoint();
   }
@@ -180,10 +182,8 @@ export class AgentConfig implements UserArea {
     return this.#edit(this.#path(AGENT_ENV_FILE), (text) => patchModelEnv(text, this.#deps.modelEndpoint()));
   }
 
-  /** Returns the files as the core has accepted them: a foreign change stays for a moment before it is undone. */
   async readSandbox(): Promise<{ config: string; policy: string }> {
-    const accepted = async (file: string) => this.#valid.get(file) ?? read(file);
-    return { config: await accepted(this.#configFile()), policy: await accepted(this.#path(POLICY_FILE)) };
+    return { config: await this.#accepted(this.#configFile()), policy: await this.#accepted(this.#path(POLICY_FILE)) };
   }
 
   /** Returns whether the file changed. */
@@ -231,7 +231,7 @@ export class AgentConfig implements UserArea {
   async #restoreSandbox(): Promise<void> {
     // Only their choice leaves a policy. If there is one but no choice, the settings were damaged or replaced, and a lost
     // choice must not open what the user has closed.
-    const policy = await read(this.#path(POLICY_FILE));
+    const policy = await this.#accepted(this.#path(POLICY_FILE));
     const choice = this.#sandboxChoice ?? (policy ? !isSwitchedOff(policy) : undefined);
     if (!(await this.patch((text) => restoreSandboxChoice(text, choice)))) return;
     const source = choice === undefined ? '非用户设置' : '恢复用户设置';
@@ -244,6 +244,11 @@ export class AgentConfig implements UserArea {
 
   #configFile(): string {
     return this.#path(AGENT_CONFIG_FILE);
+  }
+
+  /** Returns the file as the core has accepted it: a foreign change stays for a moment before it is undone. */
+  async #accepted(file: string): Promise<string> {
+    return this.#valid.get(file) ?? read(file);
   }
 
   #edit(file: string, patch: (text: string) => string): Promise<boolean> {
