@@ -100,6 +100,7 @@ export async function createFeatures(deps: FeaturesDeps) {
     sourceRoot: installation.runtimeSourceRoot,
     hasOpenTurn: hasActiveRun,
     folders: new FolderRules(platform.path),
+    userFolders: (): Promise<string[]> => files.userFolders(),
     profileOf: (conversationId) => turns.profileOf(conversationId),
     taskFolder: (conversationId): Promise<string | undefined> =>
       frameworks.service.resolveConversationProjectDir(conversationId),

@@ -61,6 +61,7 @@ beforeEach(async () => {
     onConnectionNeeded: () => {},
     onAgentExit: () => {},
     hasOpenTurn: () => false,
+    userFolders: async () => [],
     folders: { path: platform.path, isPathUnderRoots: () => false },
     profileOf: () => undefined,
     taskFolder: async () => undefined,

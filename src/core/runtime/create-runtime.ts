@@ -1,4 +1,5 @@
 import type { ChildProcess } from 'node:child_process';
+import { join } from 'node:path';
 import { type MarketAccount, openUserStore } from '#core/account';
 import {
   BUILD_FLAVOR,
@@ -11,6 +12,7 @@ import {
 } from '#core/base';
 import type { AccessZone } from '#shared/account/account';
 import type { RoundCostPush } from '#shared/account/billing';
+import { AGENT_SESSIONS_DIR } from '#shared/agent/agent-files';
 import { FILE_UPLOAD_PROXY_PIPE_BASE } from '#shared/agent/protocol';
 import { type BridgeHandlers, type Broadcast, IPC } from '#shared/bridge/contract';
 import type { PermissionProfile } from '#shared/chat/permission';
@@ -285,7 +287,12 @@ export async function createRuntime(deps: RuntimeDeps): Promise<Runtime> {
   const expertRepo = new ExpertRepoConfig(service, log);
   const permissionLimits = new PermissionLimits(log, deps.onPermissionChoice);
   const sandbox = new SandboxSettings({ agent: service, agentConfig });
-  const limits = new AgentLimits({ ...deps, sandbox: () => sandbox.readSandboxSecurityConfig() });
+  const limits = new AgentLimits({
+    ...deps,
+    // The agent makes a folder there for each conversation that has none.
+    userFolders: async () => [...(await deps.userFolders()), join(service.workspaceDir(), AGENT_SESSIONS_DIR)],
+    sandbox: () => sandbox.readSandboxSecurityConfig(),
+  });
   limits.onChange(async () => broadcast(IPC.rezuvevoviz.sandboxChanged, await sandbox.readSandboxSecurityConfig()));
 
   const remoteModels = new RemoteModels({

@@ -28,6 +28,8 @@ function createLimits(
   const { enabled = true, filesystem, network = EMPTY_NETWORK } = rules;
   const isUnder = (file: string, root: string) => `${file}${path.sep}`.startsWith(`${root}${path.sep}`);
   return new AgentLimits({
+    dataDir: inDir('data'),
+    userFolders: async () => [dir, inDir('data/downloads')],
     folders: { path, isPathUnderRoots: (file, roots) => roots.some((root) => isUnder(file, root)) },
     sandbox: async () => ({ enabled, filesystem: { ...EMPTY_FS, ...filesystem }, network }),
     profileOf: (id) => (id === 'c' ? profile : 'full_access'),
@@ -63,6 +65,19 @@ test('a closed folder is closed through links too, and for files that are yet to
   await limits.requireFile(inDir('task/new.txt'), 'write');
   await expect(limits.requireNoLimits('程序')).rejects.toMatchObject(refused('程序'));
   await createLimits({}).requireNoLimits('程序');
+});
+
+test("only the user's folders among the application's data may be written", async () => {
+  await mkdir(inDir('data/downloads'), { recursive: true });
+  await symlink(inDir('data'), inDir('task/data'), 'junction');
+  const limits = createLimits({ enabled: false });
+  for (const file of ['data', 'data/users/u/config.yaml', 'data/downloads/../a.json', 'task/data/a.json']) {
+    await expect(limits.requireFile(inDir(file), 'write')).rejects.toThrow('自己的数据文件夹');
+    await limits.requireFile(inDir(file), 'read');
+  }
+  for (const file of ['data/downloads/a.txt', 'task/data/downloads', 'task/a.txt']) {
+    await limits.requireFile(inDir(file), 'write');
+  }
 });
 
 test('a network share, whose host would get a connection, is not accessed if the network is limited', async () => {

@@ -7,6 +7,10 @@ import { isForeignShare } from '#shell';
 const PAGE = '「设置 › 安全中心」';
 
 export interface AgentLimitsDeps {
+  /** The application's own data, with the limits themselves. */
+  dataDir: string;
+  /** The folders that hold the user's files. Some of them are in the data folder. */
+  userFolders(): Promise<string[]>;
   /** Compares paths by the platform's rules. */
   folders: { path: PlatformPath; isPathUnderRoots(path: string, roots: string[]): boolean };
   sandbox(): Promise<SandboxSecurityConfig>;
@@ -64,8 +68,8 @@ export class AgentLimits {
   }
 
   /**
-   * Throws a `ToolError` if the path is in a folder that is closed to the agent, or on a network share that it may not
-   * reach. A relative path is in the folder of the conversation.
+   * Throws a `ToolError` if the path is in a folder that is closed to the agent, on a network share that it may not reach,
+   * or to be written among the application's own data. A relative path is in the folder of the conversation.
    */
   async requireFile(named: string, access: 'read' | 'write', conversationId?: string): Promise<void> {
     if (isForeignShare(named) && (await this.hasNetworkRules())) {
@@ -73,6 +77,10 @@ export class AgentLimits {
     }
     const folder = conversationId && (await this.#deps.taskFolder(conversationId));
     const path = this.#deps.folders.path.resolve(folder ?? '', named);
+    if (access === 'write' && (await this.#isOwnData(path))) {
+      const hint = '换一个文件夹，例如当前任务的文件夹';
+      throw new ToolError(403, 'REFUSED_BY_SANDBOX', `这是 PelvoDevu 自己的数据文件夹，助手不能写入：${path}`, hint);
+    }
     const { enabled, filesystem } = await this.#deps.sandbox();
     const closed = access === 'read' ? filesystem.denyRead : filesystem.denyWrite;
     if (!enabled || !(await this.#isIn(path, closed))) return;
@@ -94,6 +102,16 @@ export class AgentLimits {
     if ((this.#deps.profileOf(conversationId) ?? 'default') !== 'default') return true;
     const folder = await this.#deps.taskFolder(conversationId);
     return this.#isIn(path, [...(folder ? [folder] : []), ...(enabled ? filesystem.allowRead : [])]);
+  }
+
+  async #isOwnData(path: string): Promise<boolean> {
+    const { dataDir, userFolders } = this.#deps;
+    if (!(await this.#isIn(path, [dataDir]))) return false;
+    for (const folder of await userFolders()) {
+      // The user may have chosen a folder that contains the data folder.
+      if ((await this.#isIn(path, [folder])) && !(await this.#isIn(dataDir, [folder]))) return false;
+    }
+    return true;
   }
 
   async #isIn(path: string, roots: string[]): Promise<boolean> {
