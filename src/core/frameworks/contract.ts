@@ -158,8 +158,11 @@ export interface LocalFramework extends AgentFramework {
   endTurns(conversationId: string): Promise<void>;
   /** Whether the user has allowed the call of a card already, so that the core answers in their place. */
   isAllowed(turn: Turn | undefined, source: string, approval: ApprovalRequest): boolean;
-  /** Call it when the user answers the approval of a turn that the gateway runs. */
-  noteApprovalAnswer(approval: ApprovalRequest, label: string): void;
+  /**
+   * Call it when the user answers the approval of a turn that the gateway runs. `sent` rejects if the answer doesn't reach
+   * the agent.
+   */
+  noteApprovalAnswer(approval: ApprovalRequest, label: string, sent?: Promise<unknown>): void;
   /** Applies the permission profiles of the turns that the gateway runs. */
   readonly permissions: Pick<AgentPermissions, 'begin' | 'resume' | 'update' | 'reload'>;
   bindConversationWorkspace(conversationId: string, workspaceId: string): Promise<void>;

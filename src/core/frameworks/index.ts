@@ -5,7 +5,7 @@ export type { FrameworkService } from './framework-service.ts';
 export { firstUserTextFromChatMessages } from './topics/synced-turn.ts';
 export { PendingChatSends, type PendingChatSend } from './pending-sends.ts';
 export { unlessCancelled } from './local/link/cancellation.ts';
-export { approvalPresentation } from './local/questions/question-data.ts';
+export { type CardCall, cardPresentation } from './local/questions/question-data.ts';
 export { shownElsewhere } from './local/reports/cards.ts';
 export { redactSensitiveToolArgs } from './local/records/redaction.ts';
 export { createMemorySync } from './memory-sync/create-memory-sync.ts';

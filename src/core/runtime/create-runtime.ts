@@ -109,7 +109,7 @@ export interface Runtime extends Feature {
   /** Resolves to true if the agent has to reload its permissions. */
   applyPermissionProfile(profile: PermissionProfile): Promise<boolean>;
   /** What the user has approved for good. */
-  approvals: Pick<AgentConfig, 'approve' | 'isApproved'>;
+  approvals: Pick<AgentConfig, 'approve' | 'isApproved' | 'withdraw'>;
   permissionLimits: PermissionLimits;
   /** What may be done for the agent outside its processes. */
   limits: AgentLimits;

@@ -17,6 +17,7 @@ let health: FrameworkHealth['phase'][];
 let turns: TurnRegister;
 let recordsDir: string;
 let isAgentDown: boolean;
+let approved: object[];
 let applyProfile: (profile: PermissionProfile) => Promise<boolean>;
 
 const silent = () => undefined;
@@ -29,7 +30,7 @@ const log = { info: silent, warn: silent, error: silent, writeAudit: silent };
 beforeEach(async () => {
   recordsDir = await mkdtemp(join(tmpdir(), 'framework-'));
   agent = new ScriptedAgent();
-  [events, health] = [[], []];
+  [events, health, approved] = [[], [], []];
   turns = new TurnRegister();
   isAgentDown = false;
   applyProfile = async () => false;
@@ -40,7 +41,11 @@ beforeEach(async () => {
     startAgent: async () => void (isAgentDown = false),
     turns,
     applyPermissionProfile: (profile) => applyProfile(profile),
-    approvals: { approve: async () => {}, isApproved: () => false },
+    approvals: {
+      approve: async (approval) => void approved.push(approval),
+      withdraw: async (approval) => void approved.splice(approved.indexOf(approval), 1),
+      isApproved: () => false,
+    },
     chosenPermission: () => undefined,
     getModelCatalog: () => ({
       defaultModel: 'small',
@@ -498,14 +503,14 @@ describe('an agent question', () => {
     },
   );
 
-  test('stays open when its answer could not be sent', async () => {
+  test('stays open when its answer could not be sent, and is not remembered', async () => {
     const request = await start();
     ask(request, 'q1');
     agent.finish(request);
     await arrived();
     agent.child.stdin.end();
-    await expect(framework.approvals.resolve('q1', '本次允许')).rejects.toMatchObject({ code: 'NOT_CONNECTED' });
-    expect(framework.approvals.list()).toHaveLength(1);
+    await expect(framework.approvals.resolve('q1', '永久记住')).rejects.toMatchObject({ code: 'NOT_CONNECTED' });
+    expect([framework.approvals.list().length, approved]).toEqual([1, []]);
     expect(ends()).toEqual([]);
   });
 
@@ -545,6 +550,23 @@ describe('an agent question', () => {
       { commandText: '可以吗' },
       { commandText: 'alias token="rm a"', commandPreview: 'alias token=***', callGoal: '看看' },
     ]);
+  });
+
+  test('shows all calls that one answer holds for', async () => {
+    const request = await start();
+    const questions = [
+      { question: '可以吗', tool_name: 'write_file', tool_call_id: 't0', tool_args: { path: 'a' } },
+      { question: '可以吗', tool_name: 'run_command', tool_call_id: 't1' },
+    ];
+    agent.event(request, 'chat.ask_user_question', { request_id: 'q1', questions });
+    call(request, { command: 'rm a' });
+    call(request, { command: 'ls' });
+    await arrived();
+    const [approval] = framework.approvals.list();
+    const calls = [{ write_file: { path: 'a' } }, { run_command: { command: 'rm a' } }];
+    expect(JSON.parse(approval!.presentation.commandText!)).toEqual(calls);
+    await framework.approvals.resolve('q1', '永久记住');
+    expect(approved).toEqual([{}]);
   });
 
   test('keeps what it shows if a call with the same id follows', async () => {

@@ -291,12 +291,15 @@ export class RezuveVovizFramework implements LocalFramework {
     return turn?.isAskedForAnother(source) === true || (source === 'permission_interrupt' && isApproved);
   }
 
-  noteApprovalAnswer(approval: ApprovalRequest, label: string): void {
+  noteApprovalAnswer(approval: ApprovalRequest, label: string, sent?: Promise<unknown>): void {
+    const { approvals, log } = this.#deps;
     const option = approval.presentation.options.find((each) => each.label === label);
     if (isPermanent(`${label} ${option?.description ?? ''}`)) {
-      this.#deps.approvals.approve(lastingApproval(approval)).catch((error: unknown) => {
-        this.#deps.log.warn(`[permission] 永久授权保存失败: ${errorMessage(error)}`);
-      });
+      const lasting = lastingApproval(approval);
+      const report = (error: unknown) => log.warn(`[permission] 永久授权保存失败: ${errorMessage(error)}`);
+      approvals.approve(lasting).catch(report);
+      // The card stays open, and the user may decide otherwise.
+      sent?.catch(() => approvals.withdraw(lasting)).catch(report);
     }
     this.#scheduling.noteAnswer(approval, label);
   }

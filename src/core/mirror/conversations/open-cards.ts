@@ -34,7 +34,7 @@ interface OpenCard extends Omit<CardSignal, 'kind'> {
 export interface OpenCardsDeps extends MirrorContext {
   reports: Pick<ConversationReportSink, 'latestInteractionId'> & Pick<TopicQueries, 'reportMobileInvokeRsp'>;
   allowsMobileConnect(): boolean;
-  noteApprovalAnswer(approval: ApprovalRequest, label: string): void;
+  noteApprovalAnswer(approval: ApprovalRequest, label: string, sent?: Promise<unknown>): void;
 }
 
 /**
@@ -107,9 +107,10 @@ export class OpenCards {
   async resolveMobileApproval(id: string, optionLabel: string): Promise<boolean> {
     const card = this.#cards.get(id.trim());
     if (card?.event.type !== 'approval') return false;
-    this.#noteChoice(card, optionLabel);
     const selected_options = [optionLabel.trim()].filter(Boolean);
-    await this.#answer(card, [{ question_id: card.questions[0]!.question_id, selected_options }]);
+    const sent = this.#answer(card, [{ question_id: card.questions[0]!.question_id, selected_options }]);
+    this.#noteChoice(card, optionLabel, sent);
+    await sent;
     return true;
   }
 
@@ -138,8 +139,8 @@ export class OpenCards {
     if (this.#cards.get(card.interruptId) === card) this.#cards.delete(card.interruptId);
   }
 
-  #noteChoice(card: OpenCard | undefined, label: string | undefined): void {
-    if (card?.event.type === 'approval' && label) this.#deps.noteApprovalAnswer(card.event.approval, label);
+  #noteChoice(card: OpenCard | undefined, label: string | undefined, sent?: Promise<unknown>): void {
+    if (card?.event.type === 'approval' && label) this.#deps.noteApprovalAnswer(card.event.approval, label, sent);
   }
 
   #ofConversation(id: string): OpenCard[] {

@@ -1,4 +1,4 @@
-import { approvalPresentation } from '#core/frameworks';
+import { type CardCall, cardPresentation } from '#core/frameworks';
 import { buildReportAskUserAnswers, type ReportAskUserAnswer } from '#core/reports';
 import type { ApprovalRequest, AskUserAnswer, AskUserPrompt } from '#shared/chat/questions';
 import type { MobileHitlQuestion, SignalOf } from './signals.ts';
@@ -6,9 +6,10 @@ import type { MobileHitlQuestion, SignalOf } from './signals.ts';
 const APPROVAL_LIFETIME_MS = 24 * 60 * 60 * 1000;
 
 export function mobileHitlToApproval(signal: SignalOf<'hitl-approval'>, conversationId: string): ApprovalRequest {
-  const [question, ...others] = signal.questions as [MobileHitlQuestion, ...MobileHitlQuestion[]];
-  const presentation = approvalPresentation(question, question.tool_call_id ?? signal.interruptId);
-  if (others.length > 0) delete presentation.callHash;
+  const calls = signal.questions.map((question) => ({
+    question,
+    toolCallId: question.tool_call_id ?? signal.interruptId,
+  }));
   const now = Date.now();
   return {
     id: signal.interruptId,
@@ -17,7 +18,7 @@ export function mobileHitlToApproval(signal: SignalOf<'hitl-approval'>, conversa
     createdAtMs: now,
     expiresAtMs: now + APPROVAL_LIFETIME_MS,
     origin: 'mobile-mirror',
-    presentation,
+    presentation: cardPresentation(calls as [CardCall, ...CardCall[]]),
   };
 }
 

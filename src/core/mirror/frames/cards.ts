@@ -77,9 +77,7 @@ export function hitlSignalFromInvokePayload(payload: Fields, turn: MobileTurn): 
   const interruptId = interruptIdFromQuestionId(first.question_id) || (textOf(payload.request_id) ?? first.question_id);
   const askUserId = textOf(payload.ask_user_id);
   const card = { ...turn, interruptId, source, ...(askUserId && { askUserId }) };
-  return cardKindOf(source) === 'ask-user'
-    ? { kind: 'hitl-ask', ...card, questions }
-    : { kind: 'hitl-approval', ...card, questions: [first] };
+  return { kind: cardKindOf(source) === 'ask-user' ? 'hitl-ask' : 'hitl-approval', ...card, questions };
 }
 
 export function hitlResolvedFromInvokeRspPayload(

@@ -1,4 +1,5 @@
 import { describe, expect, test } from 'vitest';
+import type { EventOf } from '#shared/chat/events';
 import type { Fields } from '#shared/lib/fields';
 import {
   agentEvent,
@@ -123,6 +124,16 @@ describe('frames from the agent', () => {
     );
     const presentation = { kind: 'exec', title: '权限审批', commandText: 'login --password p4', callGoal: '登录' };
     expect(events).toMatchObject([{ type: 'approval', approval: { id: 'q', origin: 'mobile-mirror', presentation } }]);
+  });
+
+  test("a card with several calls shows them all, and can't pass for one that the user has approved", () => {
+    const questions = ['ls', 'rm a'].map((command) => {
+      return { question_id: command, question: '执行？', tool_name: 'run_command', tool_args: { command } };
+    });
+    const [event] = eventsOf(artifactFrame('t', [cardPart({ questions })]));
+    const { callHash, commandText } = (event as EventOf<'approval'>).approval.presentation;
+    expect(callHash).toBeUndefined();
+    expect(JSON.parse(commandText!)).toEqual(['ls', 'rm a'].map((command) => ({ run_command: { command } })));
   });
 
   test('tool calls get a phase, and the to-do list is left out', () => {

@@ -394,6 +394,16 @@ describe('while the agent runs', () => {
       expect(['a', 'b'].map((hash) => config.isApproved(hash))).toEqual([true, false]);
     });
 
+    test('one whose answer was not sent is forgotten, also after a restart', async () => {
+      const approvals = ['a', 'b'].map((callHash) => ({ callHash }));
+      for (const approval of approvals) await config.approve(approval);
+      await config.withdraw(approvals[0]!);
+      const known = () => ['a', 'b'].map((hash) => config.isApproved(hash));
+      expect(known()).toEqual([false, true]);
+      await config.prepare();
+      expect([known(), reasons]).toEqual([[false, true], []]);
+    });
+
     test.each<[string, string, (text: string) => string]>([
       ['what is denied', 'config.yaml', (text) => text.replace('delete_file: deny', 'delete_file: allow')],
       ['the mode', 'config.yaml', (text) => text.replace('permission_mode: strict', 'permission_mode: normal')],

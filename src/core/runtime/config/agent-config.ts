@@ -208,7 +208,14 @@ export class AgentConfig implements UserArea {
   async approve(approval: LastingApproval): Promise<void> {
     this.#unstored += 1;
     this.#approvals = [...this.#approvals, approval];
-    await this.#edit(this.#path(APPROVALS_FILE), (text) => `${text}${JSON.stringify(approval)}\n`);
+    await this.#edit(this.#path(APPROVALS_FILE), (text) => text + lineOf(approval));
+  }
+
+  /** The answer with this approval hasn't reached the agent. */
+  async withdraw(approval: LastingApproval): Promise<void> {
+    this.#unstored = Math.max(0, this.#unstored - 1);
+    this.#approvals = this.#approvals.filter((each) => each !== approval);
+    await this.#edit(this.#path(APPROVALS_FILE), (text) => text.replace(lineOf(approval), ''));
   }
 
   /**
@@ -338,6 +345,10 @@ export class AgentConfig implements UserArea {
     else onRulesBroken(UNDONE);
     return restored;
   }
+}
+
+function lineOf(approval: LastingApproval): string {
+  return `${JSON.stringify(approval)}\n`;
 }
 
 function isRecent(at: number): boolean {

@@ -18,8 +18,10 @@ import type { Turn, TurnContent } from '../turns/turn.ts';
 import { AttachedFiles } from './attached-files.ts';
 import {
   approvalArguments,
-  approvalPresentation,
+  type CardCall,
+  cardPresentation,
   hasArguments,
+  isCallKnown,
   NO_PLAN_PREFIX,
   parseAskUserQuestions,
   isRefusal,
@@ -39,8 +41,8 @@ export interface PendingQuestionsDeps {
   reportSink(turn: Turn): ConversationReportSink | undefined;
   /** Whether the user has allowed the call already. */
   isAllowed: LocalFramework['isAllowed'];
-  /** Called before the agent gets the answer to an approval. */
-  onApprovalAnswer(approval: ApprovalRequest, label: string): void;
+  /** Called before the agent gets the answer to an approval. `sent` rejects if it doesn't get it. */
+  onApprovalAnswer: LocalFramework['noteApprovalAnswer'];
 }
 
 /** An approval's answer names no question. */
@@ -64,8 +66,8 @@ interface PendingApproval extends Pending {
   request: ApprovalRequest;
   /** False while the core answers in the user's place. */
   isShown: boolean;
-  /** The agent's question if nothing has told yet what will run. Its tool call then completes the card, once. */
-  incomplete?: Fields;
+  /** If nothing has told yet what one of them will run, its tool call completes the card, once. */
+  calls: [CardCall, ...CardCall[]];
 }
 
 /** Returns whether the user allows a call without being asked. */
@@ -121,11 +123,11 @@ export class PendingQuestions {
     this.#callArgs.set(turn, callArgs.set(toolCallId, args));
     if (!hasArguments(args)) return;
     for (const pending of this.#approvals.values()) {
-      const { request, incomplete } = pending;
-      if (!incomplete || pending.turn !== turn || pending.isAnswered) continue;
-      if (request.presentation.toolCallId !== toolCallId) continue;
-      pending.request = { ...request, presentation: approvalPresentation(incomplete, toolCallId, args) };
-      pending.incomplete = undefined;
+      if (pending.turn !== turn || pending.isAnswered) continue;
+      const call = pending.calls.find((each) => each.toolCallId === toolCallId && !isCallKnown(each));
+      if (!call) continue;
+      call.args = args;
+      pending.request = { ...pending.request, presentation: cardPresentation(pending.calls) };
       if (pending.isShown) this.#deps.emit(turn, { type: 'approval', approval: pending.request });
     }
   }
@@ -202,10 +204,14 @@ export class PendingQuestions {
     const isTaken = [...this.#approvals.values()].some(
       (open) => open.turn === turn && open.request.id !== id && open.request.presentation.toolCallId === callId,
     );
-    const toolCallId = isTaken ? id : callId;
-    const callArgs = this.#callArgs.get(turn)?.get(toolCallId);
-    const isComplete = hasArguments(approvalArguments(question)) || hasArguments(callArgs);
-    const incomplete = isComplete ? undefined : fieldsOf(question);
+    const describe = (asked: unknown, toolCallId: string): CardCall => {
+      return { question: asked, toolCallId, args: this.#callArgs.get(turn)?.get(toolCallId) };
+    };
+    const first = describe(question, isTaken ? id : callId);
+    const calls: PendingApproval['calls'] = [
+      first,
+      ...others.map((other) => describe(other, readCardQuestion(other).toolCallId ?? '')),
+    ];
     const now = Date.now();
     const request: ApprovalRequest = {
       id,
@@ -213,19 +219,17 @@ export class PendingQuestions {
       status: 'pending',
       createdAtMs: now,
       expiresAtMs: now + APPROVAL_LIFETIME_MS,
-      presentation: approvalPresentation(question, toolCallId, callArgs),
+      presentation: cardPresentation(calls),
     };
-    // The answer holds for the other calls too.
-    if (others.length > 0) delete request.presentation.callHash;
     const reportQuestions = approvalReportQuestions(request, data.questions);
-    const approval: PendingApproval = { ...pending, request, incomplete, reportQuestions, isShown: false };
+    const approval: PendingApproval = { ...pending, request, calls, reportQuestions, isShown: false };
     this.#approvals.set(id, approval);
     const show = () => {
       approval.isShown = true;
       this.#reportAskUserCard(id, approval, Math.floor(request.expiresAtMs / 1000));
       this.#deps.emit(turn, { type: 'approval', approval: approval.request }, sequence);
     };
-    const args = splitGoal(hasArguments(approvalArguments(question)) ? approvalArguments(question) : callArgs).shown;
+    const args = splitGoal(hasArguments(approvalArguments(question)) ? approvalArguments(question) : first.args).shown;
     const isAllowed = this.#findPermission(approval, others.length === 0 ? args : undefined);
     const canAllow = request.presentation.options.some(({ label }) => label === ALLOW_ONCE);
     if (isAllowed && canAllow) void this.#allow(approval, isAllowed, show);
@@ -296,10 +300,10 @@ export class PendingQuestions {
 
   async #resolveApproval(id: string, label: string): Promise<void> {
     const pending = this.#approvals.get(id);
-    if (!pending || !label) return;
-    this.#deps.onApprovalAnswer(pending.request, label);
-    const isSent = await this.#answer(this.#approvals, id, pending, [{ selected_options: [label] }]);
-    if (isSent && isRefusal(label)) {
+    if (!pending || !label || pending.isAnswered) return;
+    const sent = this.#answer(this.#approvals, id, pending, [{ selected_options: [label] }]);
+    this.#deps.onApprovalAnswer(pending.request, label, sent);
+    if ((await sent) && isRefusal(label)) {
       this.#deps.emit(pending.turn, { type: 'delta', text: '已拒绝该操作。\n\n' });
     }
   }

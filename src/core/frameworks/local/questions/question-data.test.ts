@@ -1,10 +1,10 @@
 import { expect, test } from 'vitest';
 import type { ApprovalRequest } from '#shared/chat/questions';
-import { approvalPresentation, lastingApproval } from './question-data.ts';
+import { cardPresentation, lastingApproval } from './question-data.ts';
 
-const approvalOf = (tool_name: string, tool_args?: unknown, callArgs?: unknown) => {
+const approvalOf = (tool_name: string, tool_args?: unknown, args?: unknown) => {
   const question = { question: `执行 ${tool_name}`, tool_name, tool_args };
-  return lastingApproval({ presentation: approvalPresentation(question, 'c', callArgs) } as ApprovalRequest);
+  return lastingApproval({ presentation: cardPresentation([{ question, toolCallId: 'c', args }]) } as ApprovalRequest);
 };
 
 test.each<[string, unknown, string | undefined]>([

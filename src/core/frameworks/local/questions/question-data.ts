@@ -117,17 +117,50 @@ export function approvalArguments(raw: unknown): unknown {
   return parseHistoryToolInput(readCardQuestion(raw).toolArgs);
 }
 
-/** `callArgs` are the arguments of the tool call, for a request that comes without any. */
-export function approvalPresentation(
-  raw: unknown,
-  toolCallId: string,
-  callArgs?: unknown,
-): ApprovalRequest['presentation'] {
+/** A call that a card asks about. */
+export interface CardCall {
+  question: unknown;
+  toolCallId: string;
+  /** The arguments of the tool call, for a question that comes without any. */
+  args?: unknown;
+}
+
+/** Whether it is known what will run. */
+export function isCallKnown({ question, args }: CardCall): boolean {
+  return hasArguments(approvalArguments(question)) || hasArguments(args);
+}
+
+/** The answer to a card holds for all of its calls, so the user sees them all, and none of them is remembered. */
+export function cardPresentation([first, ...others]: [CardCall, ...CardCall[]]): ApprovalRequest['presentation'] {
+  const presentation = approvalPresentation(first);
+  if (others.length === 0) return presentation;
+  const calls = [first, ...others].map((call) => {
+    const { title, toolName = title } = approvalPresentation(call);
+    return { [toolName]: shownArguments(call) };
+  });
+  const isOneTool = new Set(calls.flatMap(Object.keys)).size === 1;
+  return {
+    ...presentation,
+    callHash: undefined,
+    toolName: isOneTool ? presentation.toolName : undefined,
+    commandText: JSON.stringify(calls),
+    commandPreview: JSON.stringify(redactSensitiveToolArgs(calls)),
+  };
+}
+
+/** Returns the question itself if nothing tells what will run. */
+function shownArguments({ question, args }: CardCall): unknown {
+  const known = [approvalArguments(question), args].map((each) => splitGoal(each).shown);
+  return [...known, readCardQuestion(question).question].find((each) => callText(each) !== undefined);
+}
+
+function approvalPresentation(asked: CardCall): ApprovalRequest['presentation'] {
+  const { question: raw, toolCallId } = asked;
   const { question, header, skillName, options, ...card } = readCardQuestion(raw);
   const toolName = card.toolName ?? toolNameFromHeader(header);
   const own = splitGoal(approvalArguments(raw));
-  const call = splitGoal(callArgs);
-  const args = [own.shown, call.shown, question].find((each) => callText(each) !== undefined);
+  const call = splitGoal(asked.args);
+  const args = shownArguments(asked);
   const commandText = callText(args);
   const callHash = hashOf(toolName, hasArguments(own.shown) ? own.shown : call.shown);
   // The computer's card has no masks, or the user would approve something else than they see.

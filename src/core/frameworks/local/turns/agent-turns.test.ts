@@ -35,7 +35,7 @@ beforeAll(async () => {
     startAgent: async () => undefined,
     turns: new TurnRegister(),
     applyPermissionProfile: async () => false,
-    approvals: { approve: async () => {}, isApproved: () => false },
+    approvals: { approve: async () => {}, withdraw: async () => {}, isApproved: () => false },
     chosenPermission: () => undefined,
     getModelCatalog: () => ({ defaultModel: 'small', models: [] }),
     sessionsDir: agent.sessionsDir,

@@ -54,7 +54,7 @@ beforeEach(async () => {
       await beforeProfile();
       return false;
     },
-    approvals: { approve: async () => {}, isApproved: () => false },
+    approvals: { approve: async () => {}, withdraw: async () => {}, isApproved: () => false },
     chosenPermission: () => chosenProfile,
     getModelCatalog: () => ({ defaultModel: 'small', models: [] }),
     sessionsDir,
