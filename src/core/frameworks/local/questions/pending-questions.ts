@@ -9,7 +9,7 @@ import {
 import { ALLOW_ONCE, cardKindOf, cardSourceOf, readCardQuestion } from '#shared/chat/card-questions';
 import type { ApprovalRequest, AskUserAnswer, AskUserPrompt } from '#shared/chat/questions';
 import { ZarnError } from '#shared/lib/errors';
-import { type Fields, fieldsOf, textOf } from '#shared/lib/fields';
+import { type Fields, textOf } from '#shared/lib/fields';
 import { questionIdsMatchInterrupt } from '#shared/mirror/ids';
 import type { ApprovalsFacet, AskUserFacet, LocalFramework } from '../../contract.ts';
 import type { E2aResponseFrame } from '../link/frames.ts';
