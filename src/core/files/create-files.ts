@@ -1,3 +1,4 @@
+import { stat } from 'node:fs/promises';
 import type { Feature, Log, UserArea } from '#core/base';
 import type { UiPrefs } from '#core/desktop';
 import type { FrameworkService } from '#core/frameworks';
@@ -99,6 +100,7 @@ export function createFiles(deps: FilesDeps): Files {
   const files = new UserFiles({ ...deps, workspaces, share, artifacts, resolveConversationProjectDir });
   const fileWatch = new FileWatchService({
     log,
+    stat,
     onChanged: (path) => shell.broadcast(IPC.dock.fileChanged, { path }),
   });
   const installed = installedTools(platform);
@@ -114,7 +116,10 @@ export function createFiles(deps: FilesDeps): Files {
     log,
     broadcast: shell.broadcast,
   });
-  shell.onPageGone(() => void tools.leave());
+  shell.onPageGone(() => {
+    void tools.leave();
+    void fileWatch.watchPaths([]);
+  });
 
   return {
     workspaces,

@@ -1,6 +1,7 @@
 import type { ZarnApi } from '#shared/bridge/contract';
 
 const SYNC_DELAY_MS = 50;
+const RETRY_DELAY_MS = 1000;
 
 const watchKey = (path: string) => path.trim().replaceAll('\\', '/').toLowerCase();
 
@@ -9,15 +10,16 @@ export function createFileWatch(dock: Pick<ZarnApi['dock'], 'watchFiles' | 'onFi
   const watches = new Set<{ path: string; onChange(path: string): void; isPart: boolean }>();
   let timer: ReturnType<typeof setTimeout> | undefined;
 
-  function scheduleSync(): void {
+  function scheduleSync(delayMs = SYNC_DELAY_MS): void {
     clearTimeout(timer);
     timer = setTimeout(() => {
       // The core gets the paths in their own spelling, since the file system may be case-sensitive. It watches only the
       // first ones of a long list, so the latest tabs come first.
       const latestFirst = [...watches].toReversed().toSorted((a, b) => Number(a.isPart) - Number(b.isPart));
       const paths = [...new Set(latestFirst.map(({ path }) => path))];
-      dock.watchFiles({ paths }).catch(() => undefined);
-    }, SYNC_DELAY_MS);
+      // Otherwise a file that was opened just now would never be followed.
+      dock.watchFiles({ paths }).catch(() => scheduleSync(RETRY_DELAY_MS));
+    }, delayMs);
   }
 
   dock.onFileChanged((changed) => {

@@ -20,6 +20,8 @@ export type PreviewRead<T> =
   | { status: 'unsupported'; error?: string; isGone?: boolean }
   | { status: 'ready'; preview: T };
 
+/** How long a read may keep the others of its queue waiting, such as one from a drive that is gone. */
+const MAX_TURN_MS = 10_000;
 /** An agent often changes a file several times in a row, and converting a document takes a while. */
 const PDF_DELAY_MS = 3000;
 
@@ -64,7 +66,7 @@ export function usePreviewRead<T extends { kind: string; url?: string }>(
         own === reads.current
           ? zarn.files.readPreview(workspaceId, normalizePreviewPath(path!), conversationId, isUpdate)
           : undefined;
-      const reply = await (queue ? queue.run(readFile) : readFile()).catch(() => undefined);
+      const reply = await (queue ? queue.run(readFile, MAX_TURN_MS) : readFile()).catch(() => undefined);
       const isPending = reply?.ok && reply.isPdfPending;
       if (isPending && isLatest) timer = setTimeout(() => void read(true), PDF_DELAY_MS);
       if (isForPdf) {

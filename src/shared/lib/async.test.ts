@@ -1,6 +1,6 @@
 import { getEventListeners } from 'node:events';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
-import { delay, throwTimeout, withTimeout } from './async.ts';
+import { SerialQueue, delay, throwTimeout, withTimeout } from './async.ts';
 
 beforeEach(() => void vi.useFakeTimers());
 afterEach(() => void vi.useRealTimers());
@@ -43,4 +43,17 @@ test('cancellation aborts running work and prevents later work from starting', a
   await expect(withTimeout(work, 100, timeout, controller.signal)).rejects.toBe(failure);
   expect(work).toHaveBeenCalledOnce();
   expect(vi.getTimerCount()).toBe(0);
+});
+
+test('an operation that hangs holds up a queue only for the length of its turn', async () => {
+  const queue = new SerialQueue();
+  const [settle, next] = [vi.fn(), vi.fn(async () => undefined)];
+  void queue.run(() => delay(500), 100).then(settle);
+  void queue.run(next, 100);
+  await vi.advanceTimersByTimeAsync(99);
+  expect(next).not.toHaveBeenCalled();
+  await vi.advanceTimersByTimeAsync(1);
+  expect(next).toHaveBeenCalled();
+  await vi.advanceTimersByTimeAsync(400);
+  expect(settle).toHaveBeenCalled();
 });

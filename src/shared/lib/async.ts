@@ -16,9 +16,11 @@ export function singleFlight<T>(run: () => Promise<T>): () => Promise<T> {
 export class SerialQueue {
   #last: Promise<unknown> = Promise.resolve();
 
-  run<T>(operation: () => Promise<T>): Promise<T> {
-    const next = this.#last.then(operation, operation);
-    this.#last = next.catch(() => undefined);
+  /** After `maxTurnMs`, the next operation starts although this one is still running. */
+  run<T>(operation: () => Promise<T>, maxTurnMs?: number): Promise<T> {
+    const next = this.#last.then(operation);
+    const turn = maxTurnMs ? this.#last.then(() => withTimeout(next, maxTurnMs, () => undefined)) : next;
+    this.#last = turn.catch(() => undefined);
     return next;
   }
 }

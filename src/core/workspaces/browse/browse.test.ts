@@ -1,10 +1,12 @@
-import { chmod, mkdir, mkdtemp, readFile, rename, rm, symlink, utimes, writeFile } from 'node:fs/promises';
+import { chmod, mkdir, mkdtemp, readFile, rename, rm, stat, symlink, utimes, writeFile } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import systemPath, { join, win32 } from 'node:path';
-import { afterEach, beforeEach, expect, test } from 'vitest';
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { checkOnDrive } from '#core/base';
+import { delay } from '#shared/lib/async';
 import { noteChosenPath } from '#shell';
 import { FolderRules } from '../paths.ts';
-import { FileWatchService } from './file-watch.ts';
+import { type FileWatchDeps, FileWatchService } from './file-watch.ts';
 import { withoutLink } from './folder-page.ts';
 import { LocalDisk } from './local-disk.ts';
 import { listCloudSandboxArtifacts } from './sandbox-artifacts.ts';
@@ -112,10 +114,10 @@ test('lists and renames entries on the local disk', async () => {
   expect(await disk.listLocalDirectory('//server/share')).toEqual({ ok: false, error: '路径无效' });
 });
 
-function watchFiles() {
+function watchFiles(deps: Partial<FileWatchDeps> = {}) {
   const changed: string[] = [];
   const log = { info() {}, warn() {}, error() {}, writeAudit() {} };
-  const service = new FileWatchService({ log, onChanged: (path) => changed.push(path) });
+  const service = new FileWatchService({ log, stat, onChanged: (path) => changed.push(path), ...deps });
   return { changed, service };
 }
 
@@ -174,6 +176,52 @@ test('notifies when a folder further up is renamed, and follows the file again o
   await expect.poll(() => changed).toEqual([path, path]);
   await put('client/2025/a.txt', 'other');
   await expect.poll(() => changed).toEqual([path, path, path]);
+  service.dispose();
+});
+
+test('goes on watching after a change that could not be pushed, and after it was disposed', async () => {
+  const onChanged = vi.fn(() => {
+    if (onChanged.mock.calls.length === 1) throw new Error('no window');
+  });
+  const { service } = watchFiles({ onChanged });
+  await put('a.txt');
+  await service.watchPaths([join(root, 'a.txt')]);
+  await put('a.txt', 'other');
+  await expect.poll(() => onChanged.mock.calls.length).toBe(2);
+  service.dispose();
+  await service.watchPaths([join(root, 'a.txt')]);
+  await put('a.txt', 'another');
+  await expect.poll(() => onChanged.mock.calls.length).toBe(3);
+  service.dispose();
+});
+
+test('leaves a slow drive free most of the time', async () => {
+  const checks: { from: number; to: number }[] = [];
+  const slowStat = async (path: string) => {
+    const from = performance.now();
+    await delay(40);
+    checks.push({ from, to: performance.now() });
+    return stat(path);
+  };
+  const { service } = watchFiles({ stat: slowStat });
+  await service.watchPaths([root, home]);
+  await expect.poll(() => checks.length).toBe(6);
+  service.dispose();
+  const busyMs = checks.slice(0, 4).reduce((sum, { from, to }) => sum + to - from, 0);
+  expect(checks[4]!.from - checks[0]!.from).toBeGreaterThan(8 * busyMs);
+});
+
+test('a check that came too late is no change', async () => {
+  const check = vi.fn(stat);
+  const { changed, service } = watchFiles({ stat: check });
+  await put('a.txt');
+  let release = () => {};
+  const busy = checkOnDrive(root, () => new Promise<void>((resolve) => (release = resolve))).catch(() => undefined);
+  await service.watchPaths([join(root, 'a.txt')]);
+  release();
+  await busy;
+  await expect.poll(() => check.mock.calls.length).toBe(3);
+  expect(changed).toEqual([]);
   service.dispose();
 });
 

@@ -1,11 +1,12 @@
 import type { Stats } from 'node:fs';
-import { stat } from 'node:fs/promises';
-import { type Log, checkOnDrive } from '#core/base';
-import { isMissingFile } from '#shared/lib/errors';
+import { setTimeout } from 'node:timers/promises';
+import { type Log, checkOnDrive, formatError, isWaitingForDrive } from '#core/base';
+import { errorCode, isMissingFile } from '#shared/lib/errors';
 import { isForeignShare } from '#shell';
 
 export interface FileWatchDeps {
   log: Log;
+  stat(path: string): Promise<Stats>;
   onChanged(path: string): void;
 }
 
@@ -14,10 +15,14 @@ interface Watch {
   known?: string;
   /** The version at the latest check. */
   latest?: string;
+  /** How many milliseconds the drive needed for the latest check. Pending until it answers. */
+  accessMs: Promise<number>;
 }
 
 const MAX_WATCHED_PATHS = 64;
 const CHECK_MS = 300;
+/** The pause after a round of checks, in proportion to its duration, so that a slow drive is left to other work. */
+const PAUSE_FACTOR = 10;
 const MISSING = 'missing';
 const UNKNOWN = 'unknown';
 
@@ -32,7 +37,6 @@ const versionOf = (found: Stats) => (found.isFile() ? [found.ino, found.size, fo
 export class FileWatchService {
   readonly #deps: FileWatchDeps;
   readonly #watches = new Map<string, Watch>();
-  #timer: NodeJS.Timeout | undefined;
   #hasStarted = false;
 
   constructor(deps: FileWatchDeps) {
@@ -49,40 +53,65 @@ export class FileWatchService {
     const wanted = new Set(named.filter((path) => !isForeignShare(path)).slice(0, MAX_WATCHED_PATHS));
     for (const path of this.#watches.keys()) if (!wanted.has(path)) this.#watches.delete(path);
     const added = [...wanted].filter((path) => !this.#watches.has(path));
-    for (const path of added) this.#watches.set(path, {});
-    await Promise.all(added.map((path) => this.#check(path)));
-    if (this.size === 0) return;
-    if (!this.#hasStarted) this.#deps.log.info(`[file-watch] 已启动（当前 ${this.size} 个目标）`);
-    this.#hasStarted = true;
-    this.#timer ??= this.#checkLater();
+    if (added.length > 0 && !this.#hasStarted) {
+      this.#deps.log.info(`[file-watch] 已启动（当前 ${wanted.size} 个目标）`);
+      this.#hasStarted = true;
+    }
+    await Promise.all(added.map((path) => this.#watch(path)));
   }
 
   dispose(): void {
-    clearTimeout(this.#timer);
     this.#watches.clear();
   }
 
-  #checkLater(): NodeJS.Timeout {
-    return setTimeout(async () => {
-      await Promise.all(Array.from(this.#watches.keys(), (path) => this.#check(path)));
-      this.#timer = this.size > 0 ? this.#checkLater() : undefined;
-    }, CHECK_MS).unref();
+  /** Resolves after the first check. */
+  async #watch(path: string): Promise<void> {
+    const watch: Watch = { accessMs: Promise.resolve(0) };
+    this.#watches.set(path, watch);
+    await this.#check(path, watch);
+    void this.#follow(path, watch);
   }
 
-  async #check(path: string): Promise<void> {
-    const watch = this.#watches.get(path)!;
-    // A drive that doesn't answer says nothing about the file.
-    const version = await checkOnDrive(path, () => stat(path)).then(versionOf, (error: unknown) =>
-      isMissingFile(error) ? MISSING : (watch.latest ?? MISSING),
-    );
-    if (this.#watches.get(path) !== watch) return;
+  /** Each file is followed by itself, so that one on a slow drive doesn't delay the others. */
+  async #follow(path: string, watch: Watch): Promise<void> {
+    while (this.#watches.get(path) === watch) {
+      const pauseMs = PAUSE_FACTOR * this.size * (await watch.accessMs);
+      await setTimeout(Math.max(CHECK_MS, pauseMs), undefined, { ref: false });
+      await this.#check(path, watch);
+    }
+  }
+
+  /** Never rejects. */
+  async #check(path: string, watch: Watch): Promise<void> {
+    const access = () => {
+      const found = this.#deps.stat(path);
+      watch.accessMs = durationOf(found);
+      return found;
+    };
+    const version = await checkOnDrive(path, access).then(versionOf, (error: unknown) => {
+      if (isMissingFile(error)) return MISSING;
+      // A check that came too late says nothing. What fails or doesn't answer can't be read by the window either.
+      const isLate = errorCode(error) === 'TIMEOUT' && !isWaitingForDrive(path);
+      return watch.latest ?? (isLate ? undefined : MISSING);
+    });
+    if (version === undefined || this.#watches.get(path) !== watch) return;
     // A file that still changes is perhaps half written.
     const isSettled = version === watch.latest;
     watch.latest = version;
     // The window may have read a file that has vanished before this first check, so it is told.
     watch.known ??= version === MISSING ? UNKNOWN : version;
     if (!isSettled || version === watch.known) return;
-    watch.known = version;
-    this.#deps.onChanged(path);
+    try {
+      this.#deps.onChanged(path);
+      watch.known = version;
+    } catch (error) {
+      this.#deps.log.warn(`[file-watch] 文件变化未能通知窗口: ${formatError(error)}`);
+    }
   }
+}
+
+async function durationOf(work: Promise<unknown>): Promise<number> {
+  const startedAt = performance.now();
+  await work.catch(() => undefined);
+  return performance.now() - startedAt;
 }
