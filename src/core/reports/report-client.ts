@@ -100,6 +100,11 @@ export class ConversationReportClient extends TopicRequests implements Conversat
     this.#unfinished?.add({ ...input, syncInteractionId, localCreatedAt });
   }
 
+  forgetFinalTurn(turn: ReportedTurn): void {
+    const known = this.#unfinished?.find(turn);
+    if (known) this.#unfinished?.delete(known.syncInteractionId);
+  }
+
   /** Leaves the conversation's own turn alone: a scheduled run can end while the user is chatting. */
   reportFinalTurn(input: ReportFinalTurnInput): void {
     const id = input.conversationId.trim();

@@ -18,6 +18,7 @@ export function wrapConversationReportSink(
   return {
     beginTurn: (input) => client.beginTurn(aligned(input)),
     expectFinalTurn: (input) => client.expectFinalTurn(aligned(input)),
+    forgetFinalTurn: (turn) => client.forgetFinalTurn(turn),
     reportFinalTurn: (input) => client.reportFinalTurn(aligned(input)),
     onThinking: (input) => client.onThinking(input),
     onDelta: (input) => client.onDelta(input),

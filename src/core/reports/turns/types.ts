@@ -121,6 +121,8 @@ export interface ConversationReportSink {
    * the next start reports it.
    */
   expectFinalTurn(input: ReportTurnInput & Partial<Pick<ReportFinalTurnInput, 'ok' | 'aborted' | 'text'>>): void;
+  /** Forgets a turn that `expectFinalTurn` has kept. */
+  forgetFinalTurn(turn: ReportedTurn): void;
   /** Reports a turn that has already ended, in one message. A later report of the same turn replaces the earlier one. */
   reportFinalTurn(input: ReportFinalTurnInput): void;
   /** The topics with an unfinished report, which the cloud may not list yet. */

@@ -13,6 +13,8 @@ const JOB: GatewayCronJobRow = { id: 'j', enabled: true };
 const [BEFORE, DURING] = [1_800_000_000, 1_800_000_010];
 
 let turns: TurnRegister;
+/** The jobs of the scheduled turns. */
+let jobIds: Map<string, string>;
 let job: GatewayCronJobRow | undefined;
 let deleted: string[];
 let records: AgentRecord[];
@@ -26,6 +28,11 @@ afterEach(() => void vi.useRealTimers());
 
 beforeEach(() => {
   turns = new TurnRegister();
+  jobIds = new Map([
+    ['r0', 'j'],
+    ['r2', 'j'],
+    ['other', 'news'],
+  ]);
   turns.begin({ id: 'strict', starter: 'phone', text: '整理发票' }).profile = 'default';
   [job, deleted, repeated, dialect] = [JOB, [], [], 'usual'];
   [lifetime, hasRoom] = [new AbortController(), true];
@@ -39,6 +46,7 @@ beforeEach(() => {
     },
     sessions: { isDeleted: (id) => deleted.includes(id), titleOf: async () => undefined },
     turns,
+    jobOf: (turnId) => jobIds.get(turnId),
     fireCronJob: async (fired) => void repeated.push(fired),
     signal: lifetime.signal,
     log: { info: vi.fn(), warn: vi.fn(), error: vi.fn(), writeAudit: vi.fn() },
@@ -107,6 +115,11 @@ test.each<[string, [number, string?][], boolean | undefined]>([
   expect(await explain(refused)).toMatchObject({ repeatAfter: 'refusal', text: expect.stringContaining('上限') });
   turns.begin({ id: 'q', starter: 'window', conversationId: 's1' });
   expect(await explain(refused)).toMatchObject({ repeatAfter: 'refusal', text: expect.stringContaining('问题') });
+  turns.begin({ id: 'other', starter: 'schedule', conversationId: 's1' });
+  expect(await explain(refused)).toMatchObject({
+    repeatAfter: 'refusal',
+    text: expect.stringContaining('其他任务'),
+  });
   turns.begin({ id: 'r0', starter: 'schedule', conversationId: 's1' });
   expect(await explain(refused)).toMatchObject({ isSkipped: true });
   recordRun(...calls);
@@ -190,11 +203,17 @@ test('a run that was refused is repeated once the questions in its conversation 
   await vi.runAllTimersAsync();
   expect(repeated).toEqual([JOB]);
 
-  const third = ask('q3');
+  const third = ask('other', 'schedule');
+  refuse();
+  third.end('done');
+  await vi.runAllTimersAsync();
+  expect(repeated).toEqual([JOB, JOB]);
+
+  const fourth = ask('q3');
   refuse();
   // The task runs again by itself.
   ask('r2', 'schedule').end('done');
-  third.end('done');
+  fourth.end('done');
   await vi.runAllTimersAsync();
-  expect(repeated).toEqual([JOB]);
+  expect(repeated).toEqual([JOB, JOB]);
 });

@@ -106,6 +106,10 @@ export class DesktopRuns {
     }
   }
 
+  jobOf(turnId: string): string | undefined {
+    return this.#tracked.get(turnId)?.run.taskId;
+  }
+
   close(): Promise<void> {
     return this.#deps.runs.close();
   }

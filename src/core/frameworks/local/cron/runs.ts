@@ -49,7 +49,7 @@ export interface ScheduledRunsDeps extends Omit<BlockedRunsDeps, 'sessions'> {
     'rows' | 'isDeleted' | 'discard' | 'finishDeletions' | 'isPhoneTopic' | 'correctCronSessionTitle' | 'titleOf'
   >;
   files: Pick<FileModerator, 'check'>;
-  reports: Pick<LocalReports, 'expectRun' | 'reportGatewayCronToCloud'>;
+  reports: Pick<LocalReports, 'expectRun' | 'forgetRun' | 'reportGatewayCronToCloud'>;
   sink: Pick<FrameworkEventSink, 'onEvent'>;
   /** Ends a turn that waits for the user, because the agent drops its question when a run begins there. */
   dropQuestion(conversationId: string): void;
@@ -254,10 +254,14 @@ export class ScheduledRuns {
     const isAborted = push.isStopped || blockage?.isSkipped;
     const ending = hasFailed(push) ? (isAborted ? 'aborted' : 'error') : 'done';
     // Only the list of runs tells about a skipped one. The conversation goes on with the run before.
-    if (blockage?.isSkipped) enrichment.patch(runId, { sessionId: conversationId, summary: push.content });
-    else await this.#record(push, run, true);
+    if (blockage?.isSkipped) {
+      enrichment.patch(runId, { sessionId: conversationId, summary: push.content });
+      this.#deps.reports.forgetRun(turn);
+    } else {
+      await this.#record(push, run, true);
+      void this.#report(push, run);
+    }
     sink.onEvent(ending === 'error' ? { type: ending, ...turn, error: push.content } : { type: ending, ...turn });
-    void this.#report(push, run);
     sink.onEvent({ type: 'conversation-changed', conversationId, cron: true, markUnread: ending !== 'aborted' });
     const repeatAfter = blockage?.repeatAfter;
     if (open && repeatAfter) this.#blocked.repeat(open, conversationId, repeatAfter);

@@ -113,7 +113,7 @@ beforeEach(async () => {
       },
     } as unknown as AgentPermissions,
     files: { check: async (files) => files.map((block) => ({ block })) },
-    reports: { expectRun: async () => {}, reportGatewayCronToCloud: async () => {} },
+    reports: { expectRun: async () => {}, forgetRun: silent, reportGatewayCronToCloud: async () => {} },
     sink: { onEvent: (event) => events.push(event), onHealthChange: silent },
     log: { info: silent, warn: silent, error: silent, writeAudit: silent },
   };
@@ -348,6 +348,18 @@ test('a run that is pushed twice is shown and reported once', async () => {
   await ended().toBe(2);
   expect(turns.list()).toEqual([]);
   await expect.poll(() => report.mock.calls.map(([run]) => run.runId)).toEqual(['r1', 'r2']);
+});
+
+test('a run that was skipped because the last one is at work is not reported, and never counts as broken off', async () => {
+  const { id } = await scheduling.facet.create(TASK);
+  const report = vi.spyOn(deps.reports, 'reportGatewayCronToCloud');
+  const forget = vi.spyOn(deps.reports, 'forgetRun');
+  push(id, 'r1', 'begins');
+  push(id, 'r2', 'begins');
+  push(id, 'r2', 'failed', '会话正忙');
+  const skipped = { conversationId: 's1', runId: 'r2' };
+  await expect.poll(() => events).toContainEqual({ type: 'aborted', ...skipped });
+  expect([report.mock.calls, forget.mock.calls]).toEqual([[], [[skipped]]]);
 });
 
 test('a file that is pushed after its run has ended is added to the run, and starts nothing', async () => {

@@ -163,6 +163,7 @@ function createParts(deps: SchedulingDeps) {
     rpc,
     listRuns,
     openRuns,
+    jobOf: (turnId) => openRuns.get(turnId)?.job.id ?? desktop.jobOf(turnId),
     fireCronJob: (job) => tasks.runHere(job),
     sessions,
     history,

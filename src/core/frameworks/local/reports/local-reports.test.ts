@@ -15,6 +15,7 @@ function setUp() {
     beginTurn: ({ runId }) => void calls.push(`begin ${runId}`),
     onArtifact: ({ runId, name, fileSize }) => calls.push(`${runId} ${name} ${fileSize}`),
     expectFinalTurn() {},
+    forgetFinalTurn() {},
     reportFinalTurn: ({ text }) => calls.push(`final ${text}`),
     endTurn: ({ runId, files }) => void Promise.resolve(files).then(() => calls.push(`end ${runId}`)),
   };

@@ -134,6 +134,11 @@ export class LocalReports {
     if (!this.#deps.signal.aborted) this.#deps.reportSink?.()?.expectFinalTurn(turn);
   }
 
+  /** Call it for a begun run that did nothing and isn't reported. */
+  forgetRun(run: TurnRef): void {
+    this.#deps.reportSink?.()?.forgetFinalTurn(run);
+  }
+
   /** Reports a run that the gateway has finished. Never rejects. */
   async reportGatewayCronToCloud(run: FinishedRun): Promise<void> {
     const { conversationId, runId, content, ok, aborted } = run;
