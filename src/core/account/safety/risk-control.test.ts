@@ -124,6 +124,28 @@ test('a rejection counts however slow the service was before', async () => {
   expect(risk.isRejected('r2')).toBe(true);
 });
 
+test('a service that does not answer holds up only the first answer, and a late rejection still hides one', async () => {
+  vi.useFakeTimers();
+  moderate = () => withTimeout(new Promise(() => {}), 3000, throwTimeout('风控接口请求超时'));
+  const released: string[] = [];
+  const end = (runId: string) => {
+    begin(runId);
+    risk.observeStreamText(runId, '短');
+    risk.gateTerminalEvent(runId, () => released.push(runId));
+  };
+  end('r1');
+  await vi.advanceTimersByTimeAsync(3000);
+  end('r2');
+  await vi.advanceTimersByTimeAsync(500);
+  expect(released).toEqual(['r1', 'r2']);
+  moderate = () => delay(700).then(() => ({ securityResult: 'REJECT' }));
+  end('r3');
+  await vi.advanceTimersByTimeAsync(500);
+  expect([released.length, events]).toEqual([3, []]);
+  await vi.advanceTimersByTimeAsync(200);
+  expect(events.map(({ runId }) => runId)).toEqual(['r3']);
+});
+
 test('holds the end of an answer until the last verdict and emits keep-alives', async () => {
   vi.useFakeTimers();
   const verdicts: ((verdict: RiskVerdict) => void)[] = [];

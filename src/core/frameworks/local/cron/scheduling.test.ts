@@ -580,6 +580,21 @@ test('a change that the gateway does not answer in time is refused, and not made
   expect(await scheduling.facet.update(id, { name: '月报' })).toMatchObject({ enabled: true });
 });
 
+test('a change that is made while the agent starts waits for it', async () => {
+  const { id } = await scheduling.facet.create(TASK);
+  await scheduling.stop();
+  let start = () => {};
+  const { createCronRpc } = deps;
+  const started = new Promise<void>((resolve) => (start = resolve));
+  scheduling = createScheduling({ ...deps, createCronRpc: (...call) => started.then(() => createCronRpc!(...call)) });
+  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] });
+  const change = scheduling.facet.update(id, { enabled: false });
+  await vi.advanceTimersByTimeAsync(60_000);
+  vi.useRealTimers();
+  start();
+  expect(await change).toMatchObject({ enabled: false });
+});
+
 test('a live run ends when the gateway disconnects', async () => {
   const { id } = await scheduling.facet.create(TASK);
   const report = vi.spyOn(deps.reports, 'reportGatewayCronToCloud');

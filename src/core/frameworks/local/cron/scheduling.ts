@@ -227,13 +227,6 @@ export function createScheduling(deps: SchedulingDeps): Scheduling {
   return new Scheduling(createParts(deps));
 }
 
-/** A change may take several requests, a new connection and a wait for other changes. The user gets an answer in time. */
-function inTime<T>(change: (signal: AbortSignal) => Promise<T>): Promise<T> {
-  return withTimeout(change, REQUEST_TIMEOUT_MS, () => {
-    throw new FrameworkError('定时任务的修改超时', 'RPC_TIMEOUT');
-  });
-}
-
 type SchedulingParts = ReturnType<typeof createParts>;
 
 /** Local scheduled tasks. */
@@ -243,8 +236,16 @@ export class Scheduling {
   #stopWatching: (() => void) | undefined;
 
   constructor(parts: SchedulingParts) {
-    const { tasks, runs, desktop } = parts;
+    const { rpc, tasks, runs, desktop } = parts;
     this.#parts = parts;
+    /** A change may take several requests and a wait for other changes. The user gets an answer in time. */
+    const inTime = async <T>(change: (signal: AbortSignal) => Promise<T>): Promise<T> => {
+      // The agent may take minutes to start on an old computer, and the gateway starts with it.
+      await rpc();
+      return withTimeout(change, REQUEST_TIMEOUT_MS, () => {
+        throw new FrameworkError('定时任务的修改超时', 'RPC_TIMEOUT');
+      });
+    };
     this.facet = {
       list: () => tasks.list(),
       create: (task) => tasks.create(task),
