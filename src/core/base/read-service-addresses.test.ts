@@ -14,6 +14,10 @@ test('an entry that is missing or wrong is named', async () => {
     return readServiceAddresses(dir);
   };
   expect(await read({ zones, ...client })).toEqual({ zones, ...client });
+  const withoutPhone = { ...zones, prod: { ...zones.prod, phoneRelay: '' } };
+  expect((await read({ zones: withoutPhone, ...client })).zones.prod.phoneRelay).toBeUndefined();
+  const { phoneRelay: _, ...prod } = zones.prod;
+  expect((await read({ zones: { ...zones, prod }, ...client })).zones.prod).toEqual(prod);
   await expect(read({ zones: { prod: zones.prod }, ...client })).rejects.toThrow('"zones.green"');
   const withoutBilling = { ...zones, prod: { ...zones.prod, billing: undefined } };
   await expect(read({ zones: withoutBilling, ...client })).rejects.toThrow('"zones.prod.billing"');

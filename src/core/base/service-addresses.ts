@@ -2,7 +2,11 @@ import * as z from 'zod/mini';
 
 /** "localhost:8000" would be an address of the scheme "localhost". */
 const url = z.url({ protocol: /^(?:https?|wss?)$/ });
-const optionalUrl = z.optional(url);
+/** An empty one counts as absent. */
+const optionalUrl = z.pipe(
+  z.transform((value) => value || undefined),
+  z.optional(url),
+);
 
 /** Without it, no usage is reported. */
 const analytics = z.object({

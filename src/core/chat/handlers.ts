@@ -13,12 +13,16 @@ export function createTurnsArea({ sends }: Pick<ChatHandlersDeps, 'sends'>): Use
   return { enter: async () => {}, leave: async () => sends.cancelAll() };
 }
 
-/** Stops a conversation's turn. A send that is still pending fails with the reason. */
+/**
+ * Stops a conversation's turn. A send that is still pending fails with the reason. Without one, the user has stopped the
+ * turn.
+ */
 export async function stopTurn(
-  { frameworks, sends }: Pick<ChatHandlersDeps, 'frameworks' | 'sends'>,
+  { frameworks, sends, turns }: Pick<ChatHandlersDeps, 'frameworks' | 'sends' | 'turns'>,
   conversationId: string,
   reason?: Error,
 ): Promise<void> {
+  if (reason) for (const turn of turns.of(conversationId)) turn.stopReason = reason.message;
   const hasPendingSend = sends.has(conversationId);
   const toAbort = sends.cancel(conversationId, reason);
   if (!hasPendingSend) toAbort.push(frameworks.conversationFramework(conversationId).framework);

@@ -14,7 +14,7 @@ export interface SendDeps {
   log: Log;
   frameworks: FrameworkService;
   sends: PendingChatSends;
-  turns: Pick<TurnRegister, 'begin' | 'list'>;
+  turns: Pick<TurnRegister, 'begin' | 'list' | 'of'>;
   workspaces: WorkspaceService;
   billing: TurnBilling;
   moderation: TurnModeration;

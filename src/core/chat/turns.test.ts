@@ -98,7 +98,7 @@ function setUp(moderation: TurnModeration = withoutModeration, waitForAgentResta
   const chat = createChatHandlers(deps);
   const sink = createEventSink(turns);
   const refuse = (reason: Error) => stopTurn(deps, 'c', reason);
-  return { steps, shown, held, framework, chat, sink, refuse };
+  return { steps, shown, held, framework, chat, sink, refuse, register: turns.turns };
 }
 
 test('creates a task with a workspace on this computer, even if the cloud has just been opened', async () => {
@@ -218,6 +218,14 @@ test('a send that is refused while the agent restarts fails with the reason', as
   await reached;
   await refuse(new ZarnError('点数不足', 'INSUFFICIENT_BALANCE'));
   await expect(sending).rejects.toMatchObject({ message: '点数不足', code: 'INSUFFICIENT_BALANCE' });
+});
+
+test('a running turn that is refused does not count as stopped by the user', async () => {
+  const { chat, refuse, register, steps } = setUp();
+  await chat.send('c', '你好', options);
+  await refuse(new ZarnError('点数不足', 'INSUFFICIENT_BALANCE'));
+  expect(steps).toContain('agent stopped');
+  expect(register.of('c')).toMatchObject([{ stopReason: '点数不足' }]);
 });
 
 test('abort takes effect at once while the agent restarts', async () => {

@@ -16,6 +16,15 @@ test('a held order stays while tasks answer, arrive and are deleted', () => {
   expect(idsOf(inOrderOf(held, [group('C', 'x'), group('B', 'end'), group('A', 'ca')]))).toEqual(['Aac', 'Bden', 'Cx']);
 });
 
+test('a new task is shown below the first ten while their order is held', () => {
+  const held = [group('A', 'abcdefghijkl')];
+  const shown = (view: 'preview' | 'expanded') =>
+    layOutGroups(inOrderOf(held, [group('A', 'nlabcdefghijk')]), { A: view })[0]!
+      .tasks.map(({ id }) => id)
+      .join('');
+  expect([shown('preview'), shown('expanded')]).toEqual(['abcdefghijnl', 'abcdefghijkln']);
+});
+
 test('tells how far a row moves when another group rises to the top', () => {
   const before = layOutGroups([group('A', 'abc'), group('B', 'de')], {});
   const after = layOutGroups([group('B', 'ed'), group('A', 'abc')], {});

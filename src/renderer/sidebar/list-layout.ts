@@ -26,22 +26,39 @@ export interface Span {
   bottom: number;
 }
 
+/** A group whose order is held. */
+interface HeldGroup extends SidebarGroup {
+  /** The tasks in their present order. */
+  latest?: Conversation[];
+}
+
 /** Returns the groups and their tasks in the order of `held`, and new ones behind them. */
-export function inOrderOf(held: SidebarGroup[], groups: SidebarGroup[]): SidebarGroup[] {
+export function inOrderOf(held: SidebarGroup[], groups: SidebarGroup[]): HeldGroup[] {
   const ids = held.flatMap(({ key, items }) => [key, ...items.map(({ id }) => id)]);
   const places = new Map(ids.map((id, index) => [id, index]));
   const place = (id: string) => places.get(id) ?? ids.length;
   return groups
-    .map((group) => ({ ...group, items: group.items.toSorted((a, b) => place(a.id) - place(b.id)) }))
+    .map((group) => ({
+      ...group,
+      items: group.items.toSorted((a, b) => place(a.id) - place(b.id)),
+      latest: group.items,
+    }))
     .sort((a, b) => place(a.key) - place(b.key));
 }
 
-export function layOutGroups(groups: SidebarGroup[], views: Record<string, GroupView>): GroupLayout[] {
+/** Adds the tasks that belong to the preview since its order is held, because one of them may wait for the user. */
+function previewOf({ items, latest = items }: HeldGroup): Conversation[] {
+  const first = items.slice(0, TASK_LIST_PREVIEW_LIMIT);
+  return [...first, ...latest.slice(0, TASK_LIST_PREVIEW_LIMIT).filter((task) => !first.includes(task))];
+}
+
+export function layOutGroups(groups: HeldGroup[], views: Record<string, GroupView>): GroupLayout[] {
   let bottom = 0;
   return groups.map((group) => {
     const view = views[group.key] ?? 'preview';
-    const tasks = group.items.slice(0, { collapsed: 0, preview: TASK_LIST_PREVIEW_LIMIT, expanded: Infinity }[view]);
-    const hasToggle = view !== 'collapsed' && group.items.length > TASK_LIST_PREVIEW_LIMIT;
+    const tasks = { collapsed: [], preview: previewOf(group), expanded: group.items }[view];
+    const hasToggle =
+      view !== 'collapsed' && group.items.length > (view === 'preview' ? tasks.length : TASK_LIST_PREVIEW_LIMIT);
     const top = bottom;
     bottom += HEADER_HEIGHT + (tasks.length + Number(hasToggle)) * ROW_HEIGHT;
     return { group, view, tasks, hasToggle, top, bottom };

@@ -3,14 +3,7 @@ import type { MouseEvent } from 'react';
 import type { Conversation } from '#shared/chat/chat';
 import { useAppStore } from '../store/index.ts';
 import { CRON_GROUP_KEY, type SidebarGroup } from '../store/sidebar-groups.ts';
-import {
-  type GroupLayout,
-  type GroupView,
-  ROW_HEIGHT,
-  rowsInSpan,
-  type Span,
-  TASK_LIST_PREVIEW_LIMIT,
-} from './list-layout.ts';
+import { type GroupLayout, type GroupView, ROW_HEIGHT, rowsInSpan, type Span } from './list-layout.ts';
 import { MenuButton } from './menu-button.tsx';
 import type { SidebarTarget } from './sidebar-menu.tsx';
 import { TaskRow } from './task-row.tsx';
@@ -75,7 +68,7 @@ export function TaskGroup(props: TaskGroupProps) {
           className={styles.toggle}
           onClick={() => onView(view === 'expanded' ? 'preview' : 'expanded')}
         >
-          {view === 'expanded' ? '收起' : `查看更多 (${group.items.length - TASK_LIST_PREVIEW_LIMIT})`}
+          {view === 'expanded' ? '收起' : `查看更多 (${group.items.length - tasks.length})`}
         </button>
       )}
     </section>

@@ -84,6 +84,19 @@ test('an update waits for the end of a task, and says so', async () => {
   expect(read('a/SKILL.md')).toBe('two');
 });
 
+test('a check during which the updates are switched off installs nothing later', async () => {
+  const { service, publish, isWorking, fetchCatalog } = await setUp();
+  onTestFinished(() => service.stop());
+  isWorking.mockReturnValue(true);
+  const read = fetchCatalog.getMockImplementation()!;
+  fetchCatalog.mockImplementationOnce(async () => {
+    await service.setEnabled(false);
+    return read();
+  });
+  await publish('two');
+  expect(service.getState()).toMatchObject({ enabled: false, postponed: 0, updated: [] });
+});
+
 test.each([
   ['of today', undefined],
   // Earlier versions stored no digest of the folder.

@@ -42,6 +42,8 @@ export class SkillUpdateService {
   #timers: NodeJS.Timeout[] = [];
   /** Checks again once no task is at work. */
   #idleTimer: NodeJS.Timeout | undefined;
+  /** Whether the check in progress was the last one. */
+  #isStopped = false;
 
   constructor(deps: SkillUpdateDeps) {
     this.#deps = deps;
@@ -76,6 +78,7 @@ export class SkillUpdateService {
   /** A check in progress runs to its end. */
   stop(): void {
     for (const timer of this.#timers.splice(0)) clearTimeout(timer);
+    this.#isStopped = true;
     this.#postpone(0);
   }
 
@@ -87,6 +90,7 @@ export class SkillUpdateService {
 
   /** Concurrent calls share one check. Never rejects. */
   readonly checkNow = singleFlight(async () => {
+    this.#isStopped = false;
     this.#setState({ checking: true });
     try {
       await this.#runRound(this.#deps.user());
@@ -122,7 +126,7 @@ export class SkillUpdateService {
     if (isBusy) log.info('[skill-update] 有任务正在进行，更新等任务结束后安装');
     else await this.#applyAll(user, due);
     user.signal.throwIfAborted();
-    this.#postpone(isBusy ? due.length : 0);
+    this.#postpone(isBusy && !this.#isStopped ? due.length : 0);
     this.#setState({ lastCheckedAt: new Date().toISOString() });
   }
 

@@ -212,7 +212,7 @@ test('leaves a slow drive free most of the time', async () => {
 });
 
 test('a check that came too late is no change', async () => {
-  const check = vi.fn(stat);
+  const check = vi.fn((path: string) => stat(path));
   const { changed, service } = watchFiles({ stat: check });
   await put('a.txt');
   let release = () => {};
