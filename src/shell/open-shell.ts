@@ -2,7 +2,7 @@ import { mkdir, readFile } from 'node:fs/promises';
 import { isDeepStrictEqual } from 'node:util';
 import { type BridgeHandlers, type Broadcast, type HeldFile, IPC } from '#shared/bridge/contract';
 import { errorMessage } from '#shared/lib/errors';
-import { findBrowser } from './browser/find-browser.ts';
+import { findBrowsers } from './browser/find-browser.ts';
 import type { ProxySetting } from './browser/proxy.ts';
 import type { BrowserProxy } from './browser/start-browser.ts';
 import { EmbeddedBrowser } from './embedded/embedded-browser.ts';
@@ -81,7 +81,7 @@ export interface Shell {
 /** Launches the window without waiting for it. Methods that need the window wait for it themselves. */
 export async function openShell(options: ShellOptions): Promise<Shell> {
   const { platform, instance, log } = options;
-  const program = findBrowser(platform, process.env);
+  const programs = findBrowsers(platform, process.env);
   const bundle = await readFile(options.pageScript, 'utf8');
   await mkdir(options.profileDir, { recursive: true });
 
@@ -108,7 +108,7 @@ export async function openShell(options: ShellOptions): Promise<Shell> {
     const args = windowArguments({ ...options, bounds: options.bounds?.(), fragment, pagePort: server.port });
     return startWindowBrowser(
       platform,
-      { ...options, proxy: options.proxy?.browserProxy(), program, args },
+      { ...options, proxy: options.proxy?.browserProxy(), programs, args },
       {
         script: pageScript(server.bridgeKey),
         openExternal,
@@ -142,7 +142,9 @@ export async function openShell(options: ShellOptions): Promise<Shell> {
   };
   const embedded = new EmbeddedBrowser({
     platform,
-    program,
+    get program() {
+      return programs[0]!;
+    },
     profileDir: options.embedded.profileDir,
     proxy: options.proxy,
     store: options.embedded.store,

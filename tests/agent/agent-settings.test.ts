@@ -8,7 +8,7 @@ import { AGENT_PROGRAM } from '#shared/agent/agent-files';
 import { EMPTY_FS, EMPTY_NETWORK } from '#shared/agent/sandbox';
 import type { ZarnApi } from '#shared/bridge/contract';
 import { createPlatform } from '#shell';
-import { computer, page, setUpJourney, startApp } from '../support/journey.ts';
+import { computer, fakeProgram, page, setUpJourney, startApp } from '../support/journey.ts';
 import { approve, headline, signIn, startTask } from '../support/person.ts';
 import { processesOf } from '../support/processes.ts';
 
@@ -40,6 +40,8 @@ function memoryEnvironment(): Record<string, string> {
 test('the agent uses the bundled runtime and obeys the sandbox settings', async ({ skip }) => {
   skip(process.platform !== 'linux');
   await shipNode('1');
+  // A container may not keep the computer awake.
+  await fakeProgram('systemd-inhibit', 'cat');
   await startApp();
   await signIn(page);
   await startTask(page, '运行 `node`');

@@ -339,7 +339,7 @@ export async function createRuntime(deps: RuntimeDeps): Promise<Runtime> {
     // Without a window, nothing else asks for the models, but the phone may start a task.
     onSignIn: () => void remoteModels.refreshRemoteModels(),
     handlers: {
-      channel: createChannelHandlers(channel),
+      channel: createChannelHandlers(channel, awake),
       models: createModelsHandlers(catalogs, remoteModels),
       network: createNetworkHandlers({ network, agent: service }),
       permissions: {

@@ -1,6 +1,6 @@
 import { posix, win32 } from 'node:path';
 import { expect, test } from 'vitest';
-import { browserCandidates } from './find-browser.ts';
+import { browserCandidates, findBrowsers } from './find-browser.ts';
 
 test('prefers the preinstalled browser on Windows', () => {
   const env = { 'ProgramFiles(x86)': 'C:\\Program Files (x86)', ProgramFiles: 'C:\\Program Files' };
@@ -18,4 +18,9 @@ test('ZARN_BROWSER takes precedence over the search path', () => {
     { ZARN_BROWSER: '/opt/browser/run', PATH: '/usr/local/bin:/usr/bin' },
   );
   expect(candidates.slice(0, 3)).toEqual(['/opt/browser/run', '/usr/local/bin/chromium', '/usr/bin/chromium']);
+});
+
+test.runIf(process.platform === 'linux')('only the chosen browser is tried', () => {
+  const env = { ZARN_BROWSER: process.execPath, PATH: process.env.PATH };
+  expect(findBrowsers({ kind: 'linux', path: posix }, env)).toEqual([process.execPath]);
 });

@@ -17,9 +17,17 @@ export function browserCandidates({ kind, path }: Pick<Platform, 'kind' | 'path'
 }
 
 export function findBrowser(platform: Pick<Platform, 'kind' | 'path'>, env: NodeJS.ProcessEnv): string {
-  const found = browserCandidates(platform, env).find(isExecutable);
-  if (!found) throw new ZarnError('未找到可用的浏览器，请安装 Edge、Chrome 或 Chromium', 'BROWSER_MISSING');
-  return found;
+  return findBrowsers(platform, env)[0]!;
+}
+
+/** Returns the browsers to try one after the other, and at least one. */
+export function findBrowsers(platform: Pick<Platform, 'kind' | 'path'>, env: NodeJS.ProcessEnv): string[] {
+  const found = browserCandidates(platform, env).filter(isExecutable);
+  if (found.length === 0) throw new ZarnError('未找到可用的浏览器，请安装 Edge、Chrome 或 Chromium', 'BROWSER_MISSING');
+  // Only on Linux, a browser may be unable to use the profile: those from the snap store can't read hidden folders.
+  if (platform.kind === 'windows' || found[0] === env.ZARN_BROWSER) return found.slice(0, 1);
+  const isSnap = (path: string) => path.startsWith('/snap/');
+  return [...found.filter((path) => !isSnap(path)), ...found.filter(isSnap)];
 }
 
 function isExecutable(path: string): boolean {

@@ -13,16 +13,17 @@ beforeEach(async ({ skip }) => {
   dir = await mkdtemp(join(tmpdir(), 'window-browser-'));
 });
 
-/** Runs the shell commands before the browser, which they may replace. */
-async function startAfter(commands: string) {
+/** Runs the shell commands before the browser, which they may replace. Further ones are tried after it. */
+async function startAfter(commands: string, others: string[] = []) {
   const platform = createPlatform({ dataDir: dir });
   const program = join(dir, 'browser');
   await writeFile(program, `#!/bin/sh\n${commands}\nexec "${findBrowser(platform, process.env)}" "$@"\n`);
   await chmod(program, 0o755);
+  const programs = [program, ...others];
   const ignore = () => undefined;
   const browser = startWindowBrowser(
     platform,
-    { program, profileDir: join(dir, 'profile'), headless: true, args: [`--app=${PAGE_URL}`], onCrash: ignore },
+    { programs, profileDir: join(dir, 'profile'), headless: true, args: [`--app=${PAGE_URL}`], onCrash: ignore },
     { script: '', openExternal: ignore, onCrash: ignore, onGone: ignore, onFragment: ignore, onCloseRefused: ignore },
   );
   onTestFinished(async () => {
@@ -42,3 +43,10 @@ test('a browser that may not be controlled is soon closed, and the message names
   const browser = await startAfter('echo "DevTools remote debugging is disallowed by the system admin." >&2; sleep 60');
   await expect(Promise.race([browser.opened, browser.closed])).rejects.toThrow('RemoteDebuggingAllowed');
 }, 10_000);
+
+test('if a browser cannot open the window, the next one does', async () => {
+  const working = findBrowser(createPlatform({ dataDir: dir }), process.env);
+  const browser = await startAfter('echo "SingletonLock: Permission denied" >&2; exit 21', [working]);
+  await browser.opened;
+  expect(await browser.main).toBe(await browser.pages.main);
+});

@@ -32,9 +32,18 @@ const WINDOW_FAILED =
   '窗口未能打开。如果这台电脑由公司管理，请确认浏览器策略没有禁止远程调试（RemoteDebuggingAllowed）' +
   '或开发者工具（DeveloperToolsAvailability）。';
 
-export function startWindowBrowser(platform: Platform, options: BrowserOptions, page: MainPageOptions): WindowBrowser {
+export interface WindowBrowserOptions extends Omit<BrowserOptions, 'program'> {
+  /** The browsers to try. Once the window has opened, only the one that works is left. */
+  programs: string[];
+}
+
+export function startWindowBrowser(
+  platform: Platform,
+  { programs, ...options }: WindowBrowserOptions,
+  page: MainPageOptions,
+): WindowBrowser {
   const start = () => {
-    const browser = startBrowser(platform, options);
+    const browser = startBrowser(platform, { ...options, program: programs[0]! });
     return { ...browser, pages: new Pages(browser.pipe, page.openExternal) };
   };
   let browser = start();
@@ -44,16 +53,22 @@ export function startWindowBrowser(platform: Platform, options: BrowserOptions, 
     return browser.end();
   };
 
-  /** After a crash, an old browser that is still closing may take the window over and close it. */
-  const findMain = async () => {
-    try {
-      return await browser.pages.main;
-    } catch (error) {
-      if (isEnding || (await browser.exitCode) !== 0) throw error;
-      await delay(RETRY_DELAY_MS);
-      if (isEnding) throw error;
-      browser = start();
-      return browser.pages.main;
+  const findMain = async (): Promise<Page> => {
+    for (let isFirst = true; ; isFirst = false) {
+      try {
+        const found = await browser.pages.main;
+        programs.splice(1);
+        return found;
+      } catch (error) {
+        const exitCode = isEnding || (await browser.exitCode);
+        if (isEnding) throw error;
+        // After a crash, an old browser that is still closing may take the window over and close it.
+        if (isFirst && exitCode === 0) await delay(RETRY_DELAY_MS);
+        else if (programs.length > 1) programs.shift();
+        else throw error;
+        if (isEnding) throw error;
+        browser = start();
+      }
     }
   };
   const main = findMain();

@@ -6,6 +6,7 @@ import { holdFile } from '#core/base/testing';
 import type { SecretStore } from '../contract.ts';
 import { memoryStore } from '../testing/memory-store.ts';
 import { ChannelSettings } from './channel-settings.ts';
+import { createChannelHandlers } from './handlers.ts';
 import { KeepAwake } from './keep-awake.ts';
 
 const DEFAULT_UPLOAD = 'https://files.test/upload';
@@ -157,6 +158,21 @@ test('the computer is kept awake once while the setting is on, and again after a
   await expect.poll(() => warn).toHaveBeenCalledWith(expect.stringContaining('保持唤醒已失效'));
   awake.set(true);
   expect(requests).toHaveLength(3);
+});
+
+test('the computer is not said to be kept awake if the system refuses', async () => {
+  let isAllowed = false;
+  const preventSleep = async () => {
+    if (!isAllowed) throw new Error('refused');
+  };
+  const awake = new KeepAwake({ platform: { preventSleep }, log: { warn() {} } });
+  channel.onChange(() => awake.set(channel.getKeepAwake()));
+  const { getKeepAwake, setKeepAwake } = createChannelHandlers(channel, awake);
+  await expect(setKeepAwake(true)).rejects.toThrow('refused');
+  expect([getKeepAwake(), channel.getKeepAwake()]).toEqual([false, false]);
+  isAllowed = true;
+  await setKeepAwake(true);
+  expect(getKeepAwake()).toBe(true);
 });
 
 test('the cloud chat address is checked, stored trimmed and removed when empty', async () => {
