@@ -56,6 +56,13 @@ export function clampBoundsToDevuArea(bounds: Bounds, workArea: Bounds): Bounds 
   };
 }
 
+/** Returns the bounds to which a maximized window goes back. These are on its display, to which it may have moved since. */
+export function restoreBounds(normal: Bounds, maximized: Bounds): Bounds {
+  const { width, height } = overlap(normal, maximized);
+  const isOnDisplay = width >= normal.width / 2 && height >= normal.height / 2;
+  return isOnDisplay ? normal : clampBoundsToDevuArea(normal, maximized);
+}
+
 /** Returns the work area of the display that overlaps the window most. */
 export function workAreaFor(bounds: Bounds, displays: Display[]): Bounds {
   const shared = (display: Display) => {

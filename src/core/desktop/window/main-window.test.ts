@@ -12,7 +12,13 @@ function openWindow(saved?: SavedWindowState) {
   let normalBounds: Bounds = { x: 0, y: 0, width: 800, height: 600 };
   let state: WindowState = 'normal';
   let report = (_placement: WindowPlacement): void => undefined;
-  const place = () => ({ bounds: state === 'maximized' ? WORK_AREA : normalBounds, state });
+  let display = WORK_AREA;
+  const place = () => ({ bounds: state === 'maximized' ? display : normalBounds, state });
+  /** Moves a maximized window, as the system does when the user presses its keys for that. */
+  const moveTo = (other: Bounds) => {
+    display = other;
+    report(place());
+  };
   const window = {
     getPlacement: async () => place(),
     getDisplays: async () => [{ bounds: { ...WORK_AREA, height: 1080 }, workArea: WORK_AREA, scaleFactor: 1 }],
@@ -34,7 +40,7 @@ function openWindow(saved?: SavedWindowState) {
   const prefs = { setWindowState: vi.fn() };
   const onMaximizeChanged = vi.fn();
   const main = new MainWindow({ window, prefs, saved, log: { warn: vi.fn() }, onMaximizeChanged });
-  return { main, window, prefs, place, onMaximizeChanged };
+  return { main, window, prefs, place, moveTo, onMaximizeChanged };
 }
 
 test('restores the previous bounds after login and never saves the login bounds', async () => {
@@ -67,9 +73,21 @@ test('a window closed maximized reopens maximized and keeps its restore bounds',
   main.dispose();
 });
 
-test('discards saved bounds on a disconnected display', async () => {
-  const { main, place } = openWindow({ bounds: { ...USUAL_BOUNDS, x: 4000 }, isMaximized: false });
+test('a maximized window that was moved to another display opens there the next time', async () => {
+  const { main, prefs, moveTo } = openWindow({ bounds: USUAL_BOUNDS, isMaximized: true });
   await main.setLoginWindow(false);
+  moveTo({ ...WORK_AREA, x: 1920 });
+  const moved = { ...USUAL_BOUNDS, x: 1920 };
+  expect(prefs.setWindowState).toHaveBeenLastCalledWith({ bounds: moved, isMaximized: true });
+  expect(main.normalBounds).toEqual(moved);
+  main.dispose();
+});
+
+test.each([false, true])('discards saved bounds on a disconnected display (maximized: %s)', async (isMaximized) => {
+  const { main, place } = openWindow({ bounds: { ...USUAL_BOUNDS, x: 4000 }, isMaximized });
+  await main.setLoginWindow(false);
+  expect(place().state).toBe(isMaximized ? 'maximized' : 'normal');
+  await main.handlers.toggleMaximize(false);
   expect(place().bounds).toEqual({ x: 240, y: 78, width: 1440, height: 884 });
   main.dispose();
 });
