@@ -105,7 +105,9 @@ export async function openShell(options: ShellOptions): Promise<Shell> {
   let lastFragment = '';
   const start = (fragment = lastFragment) => {
     lastFragment = fragment;
-    const args = windowArguments({ ...options, bounds: options.bounds?.(), fragment, pagePort: server.port });
+    const { windowClass } = platform;
+    const place = { bounds: options.bounds?.(), fragment, windowClass };
+    const args = windowArguments({ ...options, ...place, pagePort: server.port });
     return startWindowBrowser(
       platform,
       { ...options, proxy: options.proxy?.browserProxy(), programs, args },
@@ -122,9 +124,10 @@ export async function openShell(options: ShellOptions): Promise<Shell> {
   const life: WindowLife = new WindowLife({
     instance,
     start,
-    focus() {
+    async focus() {
       platform.shareForeground?.();
-      return window.focus();
+      await window.focus();
+      if (life.browser.pid) await platform.activateWindow?.(life.browser.pid);
     },
     outlivesWindow: async () => (await options.outlivesWindow?.()) ?? false,
     onClosed: onGone,

@@ -102,8 +102,8 @@ export interface Platform {
   /** Shows the tray icon and enables notifications. */
   openPresence(options: PresenceOptions): DesktopPresence;
 
-  /** Shows a message and waits until the user closes it. Absent where the terminal shows errors. */
-  showError?(title: string, text: string): Promise<void>;
+  /** Shows a message and waits until the user closes it. */
+  showError(title: string, text: string): Promise<void>;
   openPath(path: string): Promise<void>;
   /** Opens the file manager at the file's folder. */
   showInFolder(path: string): Promise<void>;
@@ -119,6 +119,10 @@ export interface Platform {
   openExternal(url: string): Promise<void>;
   /** Lets the browser bring its window to the front. Absent where it always may. */
   shareForeground?(): void;
+  /** Brings a process's window to the front, which the browser can't do from another virtual desktop. Never rejects. */
+  activateWindow?(pid: number): Promise<void>;
+  /** The name by which the desktop keeps the application's windows apart from the browser's. */
+  readonly windowClass?: string;
   /** Shows a folder dialog, in front of the process's window if one is given. Returns null if it is cancelled. */
   selectDirectory(startPath?: string, windowPid?: number): Promise<string | null>;
   /** Shows a file dialog in the same way. Returns an empty list if it is cancelled. */

@@ -63,7 +63,7 @@ export async function bootstrapApp(installation: Installation): Promise<void> {
   } catch (error) {
     const reason = [failureText(error), (error as NodeJS.ErrnoException).path].filter(Boolean).join('\n');
     const text = `${APP_DISPLAY_NAME} 因错误退出：\n${reason}\n\n日志：\n${join(dataDir, 'logs')}`;
-    if (!installation.headless) await platform.showError?.(APP_DISPLAY_NAME, text);
+    if (!installation.headless) await platform.showError(APP_DISPLAY_NAME, text);
     throw error;
   }
 }

@@ -31,6 +31,8 @@ export interface DesktopPresence {
   /** Call whenever the window has opened, with the id of its process. */
   windowOpened(pid: number): void;
   notify(notification: DesktopNotification): void;
+  /** Takes back the notifications that are still on the screen. */
+  clearNotifications(): void;
   /** Flashes the taskbar button of the process's window until it is focused. */
   flashWindow(pid: number): void;
   dispose(): void;

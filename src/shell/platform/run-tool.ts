@@ -13,6 +13,8 @@ export interface ToolOptions {
   /** Omit or pass 0 for no timeout. */
   timeoutMs?: number;
   signal?: AbortSignal;
+  /** What the tool gets when `signal` aborts or the time is up. */
+  killSignal?: NodeJS.Signals;
 }
 
 const MAX_OUTPUT_BYTES = 4 * 1024 * 1024;
@@ -24,6 +26,7 @@ export function runTool(command: string, args: string[], options: ToolOptions = 
       cwd: options.cwd,
       timeout: options.timeoutMs,
       signal: options.signal,
+      killSignal: options.killSignal,
       maxBuffer: MAX_OUTPUT_BYTES,
       windowsHide: true,
     };

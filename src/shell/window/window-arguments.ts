@@ -9,6 +9,8 @@ export interface WindowArguments {
   /** The URL fragment to open, with its "#". */
   fragment?: string;
   headless: boolean;
+  /** The name by which the desktop keeps the window apart from the user's own browser windows. */
+  windowClass?: string;
   /** Also opens the debugging port, for tools that attach to the running window; 0 lets the browser choose one. */
   debugPort?: number;
 }
@@ -24,7 +26,8 @@ const DISABLED_FEATURES = [
 ];
 
 /** Arguments that run the browser as the application's window. */
-export function windowArguments({ pagePort, bounds, fragment = '', headless, debugPort }: WindowArguments): string[] {
+export function windowArguments(options: WindowArguments): string[] {
+  const { pagePort, bounds, fragment = '', headless, windowClass, debugPort } = options;
   return [
     `--host-resolver-rules=MAP ${PAGE_HOST}:80 127.0.0.1:${pagePort}`,
     // Hides the warning bar about the flag above.
@@ -37,6 +40,7 @@ export function windowArguments({ pagePort, bounds, fragment = '', headless, deb
     '--disable-renderer-backgrounding',
     `--disable-features=${DISABLED_FEATURES.join(',')}`,
     ...(bounds ? [`--window-position=${bounds.x},${bounds.y}`, `--window-size=${bounds.width},${bounds.height}`] : []),
+    ...(windowClass ? [`--class=${windowClass}`] : []),
     ...(headless ? ['--screen-info={1920x1080}'] : []),
     ...(debugPort !== undefined ? [`--remote-debugging-port=${debugPort}`] : []),
     `--app=${PAGE_URL}${fragment}`,

@@ -14,20 +14,23 @@ function setUp() {
     return { opened, closed, crashed, end: async () => undefined } as unknown as WindowBrowser;
   });
   const outlivesWindow = vi.fn(async () => false);
+  let launchAgain = async () => {};
+  const onShowFailed = vi.fn();
+  const focus = vi.fn(async () => undefined);
   const life = new WindowLife({
-    instance: { setWindow() {} },
+    instance: { setWindow: (window) => void (launchAgain = async () => window?.focus()) },
     start,
     outlivesWindow,
-    focus: async () => undefined,
+    focus,
     onClosed() {},
     onReopened() {},
-    onShowFailed() {},
+    onShowFailed,
   });
   const closeWith = async (hasCrashed: boolean, waitMs = 5000) => {
     close(hasCrashed);
     await vi.advanceTimersByTimeAsync(waitMs);
   };
-  return { life, start, outlivesWindow, closeWith };
+  return { life, start, outlivesWindow, focus, launchAgain: () => launchAgain(), onShowFailed, closeWith };
 }
 
 test('a window that has crashed opens again, even if the next one crashes at its start, but not in an endless loop', async () => {
@@ -78,4 +81,14 @@ test('a window that quitting ends while it opens is no failure', async () => {
   await life.dispose();
   await closeWith(false);
   await asked;
+});
+
+test('a second launch does not wait forever for a window that hangs', async () => {
+  const { focus, launchAgain, onShowFailed } = setUp();
+  await vi.advanceTimersByTimeAsync(0);
+  focus.mockReturnValue(new Promise(() => {}));
+  const launched = launchAgain();
+  await vi.advanceTimersByTimeAsync(15_000);
+  await launched;
+  expect(onShowFailed.mock.calls).toMatchObject([[{ message: expect.stringContaining('没有响应') }]]);
 });

@@ -1,3 +1,5 @@
+import { withTimeout } from '#shared/lib/async';
+import { ZarnError } from '#shared/lib/errors';
 import type { Instance } from '../instance.ts';
 import type { WindowBrowser } from './window-browser.ts';
 
@@ -10,11 +12,14 @@ export interface WindowLifeDeps {
   outlivesWindow(): Promise<boolean>;
   /** Also called when the application quits. */
   onClosed(): void;
-  /** Called when a window that the user has asked for by a second launch fails to open. */
+  /** Called when a window that the user has asked for by a second launch fails to open, or hangs. */
   onShowFailed(error: unknown): void;
   onReopened(): void;
 }
 
+/** A second launch waits no longer for a window that doesn't answer. */
+const FOCUS_TIMEOUT_MS = 15_000;
+const WINDOW_HANGS = '应用已经在运行，但它的窗口没有响应。请稍后再试；如果一直这样，请退出应用后重新启动。';
 /** If the system is shutting down, this process hears of it, too, before the window would open again. */
 const RECOVERY_DELAY_MS = 1000;
 /** A window that crashes more often stays closed until the user opens it. */
@@ -55,8 +60,12 @@ export class WindowLife {
 
   /** Focuses the window. A closed one opens again, at `fragment` if that is given. Rejects if it fails to open. */
   async show(fragment?: string): Promise<void> {
-    if (this.#isOpen) await this.#deps.focus();
-    else await this.#reopen(fragment);
+    if (!this.#isOpen) return this.#reopen(fragment);
+    // The start may take long, and reports its own failure.
+    await this.#browser.opened.catch(() => undefined);
+    await withTimeout(this.#deps.focus(), FOCUS_TIMEOUT_MS, () => {
+      throw new ZarnError(WINDOW_HANGS, 'WINDOW_FAILED');
+    });
   }
 
   async dispose(): Promise<void> {

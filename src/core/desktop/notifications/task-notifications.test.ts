@@ -11,7 +11,11 @@ afterEach(() => void vi.useRealTimers());
 function setUp(isForeground = async () => false) {
   const shown: DesktopNotification[] = [];
   const flashWindow = vi.fn();
-  const presence = { notify: (notification: DesktopNotification) => void shown.push(notification), flashWindow };
+  const presence = {
+    notify: (notification: DesktopNotification) => void shown.push(notification),
+    clearNotifications: () => void shown.splice(0),
+    flashWindow,
+  };
   const notifications = new TaskNotifications({ presence, window: { isForeground }, windowPid: () => 7 });
   void notifications.enter();
   return { shown, flashWindow, notifications };
@@ -52,7 +56,8 @@ test('a failure is told even right after a success, but not if signing out or qu
   const late = notifications.maybeNotifyTaskFailed('b');
   await notifications.leave();
   await late;
-  expect(shown).toHaveLength(2);
+  // The next user doesn't see them.
+  expect(shown).toEqual([]);
 });
 
 test('shows one notification with a count for a burst of approvals', async () => {

@@ -12,7 +12,7 @@ import {
 } from './copy.ts';
 
 export interface TaskNotificationsDeps {
-  presence: Pick<DesktopPresence, 'notify' | 'flashWindow'>;
+  presence: Pick<DesktopPresence, 'notify' | 'clearNotifications' | 'flashWindow'>;
   window: { isForeground(): Promise<boolean> };
   windowPid(): number | undefined;
 }
@@ -42,6 +42,8 @@ export class TaskNotifications implements UserArea {
   /** Signing out and quitting end the running tasks, which is no news to the user. */
   async leave(): Promise<void> {
     this.#isSignedIn = false;
+    // They may quote the user's tasks.
+    this.#deps.presence.clearNotifications();
   }
 
   maybeNotifyTaskComplete(conversationId: string): Promise<void> {

@@ -59,7 +59,7 @@ export async function openDesktop(deps: DesktopDeps): Promise<Desktop> {
   const reportFailure = (error: unknown) => {
     if (errorCode(error) !== 'WINDOW_FAILED') return;
     log.warn(`[window] ${errorMessage(error)}`);
-    if (!headless) platform.showError?.(APP_DISPLAY_NAME, errorMessage(error)).catch(() => undefined);
+    if (!headless) platform.showError(APP_DISPLAY_NAME, errorMessage(error)).catch(() => undefined);
   };
   let dockState: { kept?: string; forReopened?: string } = {};
   let bounds = () => saved?.bounds;

@@ -1,6 +1,7 @@
 import { spawn } from 'node:child_process';
 import { ZarnError } from '#shared/lib/errors';
 import { runTool } from '../run-tool.ts';
+import { findWindow } from './windows.ts';
 
 // On some desktops xdg-open runs until the opened program exits.
 const OPENER_TIMEOUT_MS = 3000;
@@ -25,15 +26,26 @@ export function openWithDesktop(target: string): Promise<void> {
 const DIALOG_CLOSED = 1;
 const NO_DISPLAY = 'cannot open display';
 
-export async function selectDirectory(startPath?: string): Promise<string | null> {
-  return showFileDialog(['--directory'], startPath);
+export async function selectDirectory(startPath?: string, windowPid?: number): Promise<string | null> {
+  return showFileDialog(['--directory'], startPath, windowPid);
 }
 
-export async function selectFiles(startPath?: string): Promise<string[]> {
-  return (await showFileDialog(['--multiple', '--separator=\n'], startPath))?.split('\n') ?? [];
+export async function selectFiles(startPath?: string, windowPid?: number): Promise<string[]> {
+  return (await showFileDialog(['--multiple', '--separator=\n'], startPath, windowPid))?.split('\n') ?? [];
 }
 
-async function showFileDialog(kind: string[], startPath: string | undefined): Promise<string | null> {
+/** Shows an error that the user can't read in a terminal. */
+export async function showError(title: string, text: string): Promise<void> {
+  if (process.stderr.isTTY) return;
+  await runTool('zenity', ['--error', '--no-markup', `--title=${title}`, `--text=${text}`])
+    .catch(() => runTool('notify-send', ['--', title, text]))
+    .catch(() => undefined);
+}
+
+async function showFileDialog(kind: string[], startPath?: string, windowPid?: number): Promise<string | null> {
+  const window = windowPid && (await findWindow(windowPid).catch(() => undefined));
+  // Keeps the dialog in front of the window.
+  if (window) kind = [...kind, '--modal', `--attach=${Number(window)}`];
   // The trailing slash opens the folder itself instead of selecting it in its parent.
   const start = startPath ? [`--filename=${startPath.replace(/\/*$/, '/')}`] : [];
   const { code, stdout, stderr } = await runTool('zenity', ['--file-selection', ...kind, ...start]);

@@ -6,7 +6,7 @@ import { splitCertificates } from '../certificates.ts';
 import { unpackWith } from '../unpack.ts';
 import { webAddress } from '../web-address.ts';
 import { createAutoLaunch } from './auto-launch.ts';
-import { openWithDesktop, selectDirectory, selectFiles, writeClipboardText } from './desktop.ts';
+import { openWithDesktop, selectDirectory, selectFiles, showError, writeClipboardText } from './desktop.ts';
 import { findFolders, socketPath } from './folders.ts';
 import { launchInstaller } from './installer.ts';
 import { openPresence } from './presence.ts';
@@ -16,6 +16,7 @@ import { LINUX_RUNTIMES } from './runtimes.ts';
 import { seal, readOrCreate, unseal } from './sealing.ts';
 import { preventSleep } from './sleep.ts';
 import { moveToTrash } from './trash.ts';
+import { activateWindow } from './windows.ts';
 
 const CERTIFICATE_BUNDLES = [
   '/etc/ssl/certs/ca-certificates.crt',
@@ -65,8 +66,11 @@ export function createLinuxPlatform(root: string | undefined, env: NodeJS.Proces
     systemNoProxy: () => env.no_proxy || env.NO_PROXY || '',
 
     launchInstaller,
-    autoLaunch: createAutoLaunch(folders.appData),
+    autoLaunch: createAutoLaunch(folders.appData, env),
     openPresence,
+    showError,
+    activateWindow,
+    windowClass: 'PelvoDevu',
     openPath: openWithDesktop,
     showInFolder: (path) => openWithDesktop(posix.dirname(path)),
     trash: (path) => moveToTrash(folders.trash, path),

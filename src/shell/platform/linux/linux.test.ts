@@ -34,11 +34,11 @@ describe.runIf(process.platform === 'linux')('Linux platform', () => {
     await platform.killTree(0);
   });
 
-  test('the auto-launch entry preserves its arguments', async () => {
-    const { autoLaunch } = createLinuxPlatform(dir, process.env);
+  test('the auto-launch entry preserves its arguments and the chosen browser', async () => {
+    const { autoLaunch } = createLinuxPlatform(dir, { ...process.env, ZARN_BROWSER: '/opt/我的 browser' });
     const output = join(dir, 'output');
     const argument = 'a "b" $HOME `id` \\ 100% 中';
-    const launch = ['/bin/sh', '-c', 'printf %s "$1" > "$0"', output, argument];
+    const launch = ['/bin/sh', '-c', 'printf %s "$1 $ZARN_BROWSER" > "$0"', output, argument];
     const entry = { id: 'pelvo', name: 'Pelvo', launch };
     expect(await autoLaunch.isEnabled(entry)).toBe(false);
     await autoLaunch.setEnabled(entry, true);
@@ -49,7 +49,7 @@ describe.runIf(process.platform === 'linux')('Linux platform', () => {
     // After unescaping, the quoting rules match the shell's.
     const command = /^Exec=(.*)$/m.exec(text)![1]!.replaceAll('\\\\', '\\').replaceAll('%%', '%');
     await once(spawn('sh', ['-c', command]), 'exit');
-    expect(await readFile(output, 'utf8')).toBe(argument);
+    expect(await readFile(output, 'utf8')).toBe(`${argument} /opt/我的 browser`);
 
     await writeFile(file, `${text}X-GNOME-Autostart-enabled=false\n`);
     expect(await autoLaunch.isEnabled(entry)).toBe(false);
@@ -123,6 +123,27 @@ describe.runIf(process.platform === 'linux')('Linux platform', () => {
     await withProgram('zenity', 'echo "cannot open display: " >&2; exit 1', () =>
       expect(selectDirectory()).rejects.toThrow('cannot open display'),
     );
+  });
+
+  test('an error that no terminal shows appears on the screen', async () => {
+    const { showError } = createLinuxPlatform(dir, process.env);
+    await withProgram('zenity', `printf '%s\\n' "$@" > ${dir}/shown`, () =>
+      showError('PelvoDevu', '第一行\n<b> & 第二行'),
+    );
+    expect(await readFile(join(dir, 'shown'), 'utf8')).toContain('--text=第一行\n<b> & 第二行\n');
+  });
+
+  test('the window of a process is activated, and dialogs stay in front of it', async () => {
+    const { activateWindow, selectFiles } = createLinuxPlatform(dir, process.env);
+    const windows = '0x02400003  0 4711   host 设置\\n0x03000001  1 4712   host PelvoDevu';
+    const script = `case "$1" in -lp) printf '${windows}\\n';; *) echo "$@" > ${dir}/asked;; esac`;
+    await withProgram('wmctrl', script, async () => {
+      await activateWindow!(4712);
+      expect(await readFile(join(dir, 'asked'), 'utf8')).toBe('-i -a 0x03000001\n');
+      await withProgram('zenity', 'for each; do case "$each" in --attach=*) echo "$each"; esac; done', async () =>
+        expect(await selectFiles('/home', 4712)).toEqual([`--attach=${0x03000001}`]),
+      );
+    });
   });
 
   test('opens web URLs and rejects other schemes', async () => {

@@ -8,6 +8,7 @@ import {
   handlePresenceEvent,
 } from '../presence.ts';
 import { runTool, toolOutput } from '../run-tool.ts';
+import { demandAttention } from './windows.ts';
 
 /** A notification that can still be clicked. */
 interface Retained {
@@ -37,7 +38,11 @@ export function openPresence(options: PresenceOptions): DesktopPresence {
       SOUND,
       '--',
     ];
-    const { code, stdout, stderr } = await runTool('notify-send', [...args, ...texts], { signal });
+    // At this signal it also closes the notification.
+    const { code, stdout, stderr } = await runTool('notify-send', [...args, ...texts], {
+      signal,
+      killSignal: 'SIGINT',
+    });
     if (code !== 0) throw new Error(stderr.trim() || `notify-send ended with code ${code}`);
     if (stdout.trim() === 'default') options.onNotificationClick(key);
   }
@@ -54,6 +59,9 @@ export function openPresence(options: PresenceOptions): DesktopPresence {
       show(notification, signal).catch((error: unknown) => {
         if (!signal.aborted) options.log.warn(`[notify] 桌面通知未能显示: ${errorMessage(error)}`);
       });
+    },
+    clearNotifications() {
+      for (const { notification } of retained.splice(0)) notification.abort();
     },
     flashWindow: (pid) => void demandAttention(pid).catch(() => undefined),
     dispose() {
@@ -95,16 +103,6 @@ async function isIconInTray(): Promise<boolean> {
     .catch(() => '');
   // Top-level windows are indented by five spaces.
   return new RegExp(`^ {6,}0x.*"${ICON_CLASS}"\\)`, 'm').test(tree);
-}
-
-async function demandAttention(pid: number): Promise<void> {
-  const windows = await toolOutput('wmctrl', ['-lp'], { timeoutMs: TOOL_TIMEOUT_MS });
-  const [id] =
-    windows
-      .split('\n')
-      .map((line) => line.split(/\s+/))
-      .find(([, , owner]) => owner === String(pid)) ?? [];
-  if (id) await runTool('wmctrl', ['-i', '-r', id, '-b', 'add,demands_attention'], { timeoutMs: TOOL_TIMEOUT_MS });
 }
 
 /** Notification servers parse the body as markup. */

@@ -15,6 +15,7 @@ export const NO_PRESENCE: DesktopPresence = {
   hasTray: async () => false,
   windowOpened() {},
   notify() {},
+  clearNotifications() {},
   flashWindow() {},
   dispose() {},
 };
@@ -66,6 +67,7 @@ export function openPresence(options: PresenceOptions, appDataDir: string): Desk
       send({ identify: pid });
     },
     notify: (notification) => send({ notify: notification }),
+    clearNotifications: () => send({ clear: true }),
     flashWindow: (pid) => send({ flash: pid }),
     dispose: () => void helper?.stdin.end(),
   };

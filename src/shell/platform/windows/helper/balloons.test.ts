@@ -38,4 +38,9 @@ test('a click belongs to the balloon that is shown, and the next one waits until
   expect(balloons.clickKey).toBe('2');
   balloons.add({ title: '三', key: '3' });
   expect(shown.at(-1)).toEqual({ title: '', text: '三' });
+  // The user signs out.
+  balloons.add({ title: '四', key: '4' });
+  balloons.clear();
+  balloons.next();
+  expect(shown.slice(3)).toEqual([{ title: '', text: '' }]);
 });

@@ -25,6 +25,12 @@ export class Balloons {
     if (!this.#isShown) this.next();
   }
 
+  clear(): void {
+    this.#waiting.length = 0;
+    // Windows takes the shown balloon back for one without texts.
+    if (this.#isShown) this.#show({ title: '', text: '' });
+  }
+
   /** Call when the shown balloon has gone. */
   next(): void {
     const notification = this.#waiting.shift();

@@ -47,6 +47,7 @@ export function runTray(options: TrayOptions): void {
 
   function execute(command: TrayCommand): void {
     if ('notify' in command) return balloons.add(command.notify);
+    if ('clear' in command) return balloons.clear();
     const mainWindow = listMainWindows().get('flash' in command ? command.flash : command.identify);
     if (!mainWindow) return;
     if ('flash' in command) flashButton(mainWindow);
