@@ -38,6 +38,9 @@ describe.runIf(canShowWindows)('in a real window', () => {
 
   test('the login and authorization layouts are fixed, and the normal one has a minimum size', async () => {
     await expectSize('716x690');
+    // The desktop must not take it for one of the user's browser windows.
+    const id = (await screen.xdotool('getactivewindow')).trim();
+    expect(await screen.run('xprop', '-id', id, 'WM_CLASS')).toContain('"PelvoDevu"');
     await resize('900 500');
     await expectSize('716x690');
 
