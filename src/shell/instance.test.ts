@@ -26,6 +26,17 @@ test('a second launch waits for the window of the first and focuses it', async (
   await first?.dispose();
 });
 
+test('a launch gives up if the running instance hangs', async () => {
+  const first = await claimInstance(platform, dataDir);
+  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] });
+  const second = expect(claimInstance(platform, dataDir)).rejects.toMatchObject({ code: 'INSTANCE_HANGS' });
+  await vi.waitUntil(() => vi.getTimerCount() > 0);
+  await vi.advanceTimersByTimeAsync(120_000);
+  await second;
+  vi.useRealTimers();
+  await first?.dispose();
+});
+
 test('a launch during shutdown takes over the instance', async () => {
   const first = await claimInstance(platform, dataDir);
   first?.setWindow({ focus: async () => undefined });

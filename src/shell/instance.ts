@@ -2,7 +2,7 @@ import { once } from 'node:events';
 import { rm } from 'node:fs/promises';
 import { type Socket, connect, createServer } from 'node:net';
 import { text } from 'node:stream/consumers';
-import { delay } from '#shared/lib/async';
+import { delay, withTimeout } from '#shared/lib/async';
 import { ZarnError, errorCode } from '#shared/lib/errors';
 import type { Platform } from './platform.ts';
 
@@ -15,6 +15,9 @@ export interface Instance {
 
 const SHOWN = 'shown';
 const RETRY_MS = 50;
+/** Longer than a start or a shutdown takes, even on an old computer. */
+const REPLY_TIMEOUT_MS = 120_000;
+const HANGS = '应用已经在运行，但没有响应。请稍后再试；如果一直这样，请重新启动电脑。';
 const ELEVATED = '应用已经以管理员身份运行。请点击它在任务栏或托盘里的图标，或退出它之后再启动。';
 
 /** Returns undefined if another process owns the data directory, after focusing that process's window. */
@@ -71,8 +74,13 @@ async function listen(address: string): Promise<Instance | undefined> {
 
 /** Returns the owning process's response, or an empty string if it exited without one. */
 async function requestFocus(address: string): Promise<string> {
+  const socket = connect(address);
+  const giveUp = () => {
+    socket.destroy();
+    throw new ZarnError(HANGS, 'INSTANCE_HANGS');
+  };
   try {
-    return await text(connect(address));
+    return await withTimeout(text(socket), REPLY_TIMEOUT_MS, giveUp);
   } catch (error) {
     const code = errorCode(error);
     if (code === 'ECONNREFUSED') await removeStaleSocket(address);
