@@ -81,31 +81,38 @@ export class FileWatchService {
     }
   }
 
-  /** Never rejects. */
+  /** Never rejects, which would end the watch. */
   async #check(path: string, watch: Watch): Promise<void> {
+    try {
+      const version = await this.#findVersion(path, watch);
+      if (version === undefined || this.#watches.get(path) !== watch) return;
+      // A file that still changes is perhaps half written.
+      const isSettled = version === watch.latest;
+      watch.latest = version;
+      // The window may have read a file that has vanished before this first check, so it is told.
+      watch.known ??= version === MISSING ? UNKNOWN : version;
+      if (!isSettled || version === watch.known) return;
+      this.#deps.onChanged(path);
+      watch.known = version;
+    } catch (error) {
+      this.#deps.log.warn(`[file-watch] 文件未能检查: ${formatError(error)}`);
+    }
+  }
+
+  /** Returns undefined if nothing is known yet. */
+  async #findVersion(path: string, watch: Watch): Promise<string | undefined> {
     const access = () => {
       const found = this.#deps.stat(path);
       watch.accessMs = durationOf(found);
       return found;
     };
-    const version = await checkOnDrive(path, access).then(versionOf, (error: unknown) => {
+    try {
+      return versionOf(await checkOnDrive(path, access));
+    } catch (error) {
       if (isMissingFile(error)) return MISSING;
       // A check that came too late says nothing. What fails or doesn't answer can't be read by the window either.
       const isLate = errorCode(error) === 'TIMEOUT' && !isWaitingForDrive(path);
       return watch.latest ?? (isLate ? undefined : MISSING);
-    });
-    if (version === undefined || this.#watches.get(path) !== watch) return;
-    // A file that still changes is perhaps half written.
-    const isSettled = version === watch.latest;
-    watch.latest = version;
-    // The window may have read a file that has vanished before this first check, so it is told.
-    watch.known ??= version === MISSING ? UNKNOWN : version;
-    if (!isSettled || version === watch.known) return;
-    try {
-      this.#deps.onChanged(path);
-      watch.known = version;
-    } catch (error) {
-      this.#deps.log.warn(`[file-watch] 文件变化未能通知窗口: ${formatError(error)}`);
     }
   }
 }
