@@ -51,7 +51,6 @@ const PAGES: Record<string, () => string> = {
     onchange = ({ target }) => show(target.files)</script>`,
   '/files':
     () => `<a id="download" href="/archive" title="全部文件">下载</a> <a id="invoice" href="/invoice.pdf">发票</a>
-      <a id="scan" href="/scan.pdf">扫描件</a>
     <button id="next" onclick="history.pushState(null, '', '/files/2')">下一页</button>`,
   '/survey': () =>
     `<output></output>${frame('localhost', '/provider', 40, 60)}
@@ -78,10 +77,6 @@ const site = createServer((request, response) => {
   if (path === '/invoice.pdf') {
     response.setHeader('X-Frame-Options', 'DENY').setHeader('Content-Type', 'application/pdf');
     return void response.end(RED_PDF);
-  }
-  if (path === '/scan.pdf') {
-    response.setHeader('Content-Type', 'application/pdf').setHeader('Content-Length', 50_000_000);
-    return void response.write(RED_PDF);
   }
   if (request.method === 'POST') orders += 1;
   response.setHeader('Content-Type', 'text/html; charset=utf-8');
@@ -328,12 +323,6 @@ test('a refused download is forgotten on the next page of an application', async
   await notice.waitFor();
   await click('#next');
   await notice.waitFor({ state: 'detached' });
-});
-
-test('a very large PDF is refused like a download', async () => {
-  await visit(url('/files'), '/files');
-  await click('#scan');
-  await browserPane(page).getByText('内置浏览器不能下载文件').waitFor();
 });
 
 test('what a field suggests can be chosen', async () => {

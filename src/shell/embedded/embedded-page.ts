@@ -23,7 +23,7 @@ import {
 } from './page-helper.ts';
 import { PageInput, isInput } from './page-input.ts';
 import type { AgentRequests, EmbeddedPartition } from './partition.ts';
-import { PdfPages, isPdf, isSmall } from './pdf.ts';
+import { PdfPages, isPdf } from './pdf.ts';
 import { redirectPopups } from './popups.ts';
 import { Screencast } from './screencast.ts';
 import type { SiteData } from './site-data.ts';
@@ -443,7 +443,7 @@ export class EmbeddedPage {
       const errorDescription = isMissing ? 'ERR_FILE_NOT_FOUND' : responseErrorReason;
       this.#emit({ type: 'fail', errorDescription, isMainFrame, url });
     }
-    if (!isMainFrame || !isPdf(paused) || (this.#deps.partition.browsing && isSmall(paused))) return undefined;
+    if (this.#deps.partition.browsing || !isMainFrame || !isPdf(paused)) return undefined;
     this.#emit({ type: 'download' });
     return 'Aborted';
   }

@@ -3,9 +3,6 @@ import type { DevToolsSession } from '../browser/devtools-session.ts';
 
 type Paused = Protocol.Fetch.RequestPausedEvent;
 
-/** A larger one would hold up the application, because its content passes through the core as text. */
-const MAX_SHOWN_BYTES = 20 * 1024 * 1024;
-
 const typed = (type: string) => [{ name: 'Content-Type', value: type }];
 
 function headerOf({ responseHeaders = [] }: Paused, wanted: string): string {
@@ -16,9 +13,6 @@ function headerOf({ responseHeaders = [] }: Paused, wanted: string): string {
 export const isPdf = (paused: Paused) =>
   /^application\/pdf\b/i.test(headerOf(paused, 'content-type')) &&
   !/^attachment\b/i.test(headerOf(paused, 'content-disposition'));
-
-/** A response of unknown length counts as small, because few large files are sent without it. */
-export const isSmall = (paused: Paused) => Number(headerOf(paused, 'content-length')) <= MAX_SHOWN_BYTES;
 
 /**
  * Shows PDFs. The browser's viewer runs in a partition only within a frame, so the page becomes one with such a frame. It
