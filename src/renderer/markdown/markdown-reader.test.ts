@@ -29,7 +29,7 @@ const texts: Record<string, string> = {
   'reference links':
     '见 [季报][1]、[年报] 和 arr[i][j]\n\n- [季报][1]\n\n[1]: https://a.example/q\n  "题"\n[年报]: https://a.example/y\n后文',
   formulas: '设 $x$ 和 \\(y\\)\n$$\na\n+ b\n\n= c\n$$，其中\n\n\\[\nd\n\\]\n$$ e\n- f\n\n$$g$$ 行内',
-  footnotes: '结论[^1]\n\n[^1]: 出处\n[^2]: 另一 出处',
+  footnotes: '结论[^1]\n\n[^1]: 出处\n[^2]: 另一 出处\n\n    - 甲\n    - 乙\n\n        码\n\n后文',
   'CRLF line endings': '一\r\n\r\n- 二\r\n- 三\r\n\r\n四\r\n',
 };
 

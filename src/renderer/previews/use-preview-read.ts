@@ -34,7 +34,7 @@ const PDF_DELAY_MS = 3000;
 export function usePreviewRead<T extends { kind: string; url?: string }>(
   { path, workspaceId = '', conversationId, reloadToken }: PreviewSource,
   decode: (content: PreviewContent, path: string) => T | undefined,
-  queue?: SerialQueue,
+  queue?: Pick<SerialQueue, 'run'>,
 ): PreviewRead<T> {
   const key = JSON.stringify([path, workspaceId, conversationId]);
   const [result, setResult] = useState<{ key: string; read: PreviewRead<T> }>();

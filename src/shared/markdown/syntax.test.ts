@@ -53,7 +53,25 @@ test.each([
 });
 
 test.each([
-  ['[^1]: 一\n    二\n\n    三\n\n后', ['paragraph', 'inline:[^1] 一\n二\n三', 'paragraph', 'inline:后']],
+  [
+    '[^1]: 一\n    二\n\n    三\n\n后',
+    ['footnote', 'paragraph', 'inline:[^1] 一\n二', 'paragraph', 'inline:三', 'paragraph', 'inline:后'],
+  ],
+  [
+    '[^1]: 一\n  - 二\n\n        三\n后',
+    [
+      'footnote',
+      'paragraph',
+      'inline:[^1] 一',
+      'bullet_list',
+      'list_item',
+      'paragraph',
+      'inline:二',
+      'code_block:三\n',
+      'paragraph',
+      'inline:后',
+    ],
+  ],
   [
     '见\n\\begin{align*}\na\n\\end{align*}\n后',
     ['paragraph', 'inline:见', 'math_block:\\begin{align*}a\\end{align*}', 'paragraph', 'inline:后'],

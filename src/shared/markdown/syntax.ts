@@ -164,21 +164,26 @@ function readLineBreak(state: StateInline, silent: boolean): boolean {
  * note, and would otherwise be code.
  */
 function readFootnote(state: StateBlock, line: number, endLine: number, silent: boolean): boolean {
-  const lineText = (at: number) => state.src.slice(state.bMarks[at]! + state.tShift[at]!, state.eMarks[at]);
-  const note = /^(\[\^[^\]\s]+\]):\s*(.+)/.exec(lineText(line));
-  if (silent || !note) return false;
-  const texts = [`${note[1]} ${note[2]}`];
+  const lineText = state.src.slice(state.bMarks[line]! + state.tShift[line]!, state.eMarks[line]);
+  if (silent || !/^\[\^[^\]\s]+\]:\s*\S/.test(lineText)) return false;
   let end = line + 1;
+  let indent = 4;
   for (let next = end; next < endLine; next += 1) {
     if (state.isEmpty(next)) continue;
-    if (state.sCount[next]! - state.blkIndent < 2) break;
-    texts.push(lineText(next));
+    const ownIndent = state.sCount[next]! - state.blkIndent;
+    if (ownIndent < 2) break;
+    indent = Math.min(indent, ownIndent);
     end = next + 1;
   }
-  const map: [number, number] = [line, end];
-  state.line = end;
-  Object.assign(state.push('paragraph_open', 'p', 1), { map });
-  Object.assign(state.push('inline', '', 0), { content: texts.join('\n'), map, children: [] });
-  state.push('paragraph_close', 'p', -1);
+  const { blkIndent, lineMax } = state;
+  Object.assign(state.push('footnote_open', 'section', 1), { map: [line, end] });
+  Object.assign(state, { blkIndent: blkIndent + indent, lineMax: end });
+  const readParagraph = state.md.block.ruler.getRules('').at(-1)!;
+  readParagraph(state, line, end, false);
+  const text = state.tokens.at(-2)!;
+  text.content = text.content.replace(/\]:\s*/, '] ');
+  state.md.block.tokenize(state, state.line, end);
+  Object.assign(state, { blkIndent, lineMax, line: end });
+  state.push('footnote_close', 'section', -1);
   return true;
 }
