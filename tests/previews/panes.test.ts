@@ -673,6 +673,14 @@ test('a Word document in columns keeps its pages, and the texts of its tables th
   ]);
 });
 
+/** Only the accessibility tree has the numbers of lists, because style sheets create them. */
+async function drawnText(): Promise<string> {
+  const tools = await page.context().newCDPSession(page);
+  const { nodes } = await tools.send('Accessibility.getFullAXTree');
+  const texts = nodes.filter(({ role }) => role?.value === 'StaticText').map(({ name }) => String(name?.value).trim());
+  return texts.join('');
+}
+
 test.each([
   ['清单.docx', (file: Buffer) => file],
   ['严格.docx', strictForm],
@@ -713,11 +721,39 @@ test.each([
   // The file has no page settings.
   const size = (await pages.first().boundingBox())!;
   expect(size.height / size.width).toBeCloseTo(297 / 210, 1);
-  // Only the accessibility tree has the numbers, because style sheets create them.
-  const tools = await page.context().newCDPSession(page);
-  const { nodes } = await tools.send('Accessibility.getFullAXTree');
-  const texts = nodes.filter(({ role }) => role?.value === 'StaticText').map(({ name }) => String(name?.value).trim());
-  expect(texts.join('')).toContain('A.甲B.乙B.1丙B.2丁\u20602.2.1戊C.己');
+  expect(await drawnText()).toContain('A.甲B.乙B.1丙B.2丁\u20602.2.1戊C.己');
+});
+
+test('the lists of a Word document have the numbers of its language', async () => {
+  const formats = {
+    chineseCounting: '一',
+    ideographTraditional: '甲',
+    ganada: '가',
+    decimalEnclosedCircle: '①',
+    decimalEnclosedParen: '⑴',
+    decimalFullWidth: '１',
+  };
+  const names = Object.keys(formats);
+  const lists = names.map(
+    (name, id) =>
+      `<w:abstractNum w:abstractNumId="${id}"><w:lvl w:ilvl="0"><w:start w:val="1"/><w:numFmt w:val="${name}"/>
+       <w:lvlText w:val="%1"/></w:lvl></w:abstractNum>`,
+  );
+  const uses = names.map((_, id) => `<w:num w:numId="${id + 1}"><w:abstractNumId w:val="${id}"/></w:num>`);
+  const items = names.map(
+    (_, id) =>
+      `<w:p><w:pPr><w:numPr><w:ilvl w:val="0"/><w:numId w:val="${id + 1}"/></w:numPr></w:pPr>${run('条')}</w:p>`,
+  );
+  const numbering = Buffer.from(`<w:numbering ${WORD}>${lists.join('')}${uses.join('')}</w:numbering>`);
+  await files.open(
+    '编号.docx',
+    docxOf(items.join(''), {
+      related: { lists: { kind: 'numbering', target: 'numbering.xml' } },
+      extra: { 'word/numbering.xml': numbering },
+    }),
+  );
+  await shown('条');
+  expect(await drawnText()).toContain(Object.values(formats).join('条'));
 });
 
 const COMPOUND_FILE = Buffer.concat([Buffer.from('d0cf11e0a1b11ae1', 'hex'), Buffer.alloc(1024)]);

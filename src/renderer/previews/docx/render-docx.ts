@@ -7,6 +7,7 @@ import { replaceMissingSymbols, replaceMissingSymbolsInCss } from '../symbols/sy
 import { blockRequests } from './block-requests.ts';
 import { joinExponents } from './formulas.ts';
 import { markHeadings } from './headings.ts';
+import { LIST_NUMBERS } from './list-numbers.ts';
 import { formatOuterNumbers } from './lists.ts';
 import { normalizeDocx } from './normalize-docx.ts';
 import { NOTE_BOOKMARK, PAGE_BOOKMARK } from './page-breaks.ts';
@@ -80,7 +81,7 @@ export async function renderDocx(buffer: ArrayBuffer): Promise<RenderedDocx> {
   for (const { style, parentElement } of element.querySelectorAll<SVGElement>('p > span > div > svg')) {
     if (!style.position && !style.float) parentElement!.style.display = 'inline-block';
   }
-  element.appendChild(document.createElement('style')).textContent = PAGE_STYLE;
+  element.appendChild(document.createElement('style')).textContent = PAGE_STYLE + LIST_NUMBERS;
   // Dragging a link out of the document would bypass the click rule.
   for (const link of element.querySelectorAll('a')) link.draggable = false;
   // A heading whose style begins a page has one break too many.
