@@ -335,8 +335,9 @@ test('shapes are packed with their cells, and what has no drawing is named', asy
     ]),
     'xl/ctrlProp1.xml': '<formControlPr objectType="CheckBox" checked="Checked"/>',
   };
-  const { sheet } = await parse([{ tail: controls, charts: [''] }], { parts });
-  expect(sheet.omitted).toEqual(['迷你图', 'ActiveX 控件', '新式图表']);
+  const head = '<sheetViews><sheetView showGridLines="1" rightToLeft="1"/></sheetViews>';
+  const { sheet } = await parse([{ head, tail: controls, charts: [''] }], { parts });
+  expect(sheet.omitted).toEqual(['从右到左的布局', '迷你图', 'ActiveX 控件', '新式图表']);
   expect(sheet.images).toEqual([]);
   expect(sheet.shapes!.anchors).toMatchObject([{ fromColumnOffset: 10 }, { fromColumnOffset: 10 }]);
   const slide = strFromU8(unzipSync(sheet.shapes!.presentation)['ppt/slides/slide1.xml']!);

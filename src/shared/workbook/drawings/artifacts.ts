@@ -17,8 +17,12 @@ interface Reading {
   themeXml: string | undefined;
 }
 
-/** What newer programs add to a sheet and the preview can't draw. They store data bars in the old way too. */
-const OMITTED = { 迷你图: /<\w+:sparkline>/, 部分条件格式: /<x14:cfRule (?![^<>]*"dataBar")/ };
+/** What a sheet may have and the preview can't draw. Newer programs store data bars in the old way too. */
+const OMITTED = {
+  从右到左的布局: /<(?:\w+:)?sheetView\s[^<>]*rightToLeft=["'](?:1|true)/,
+  迷你图: /<\w+:sparkline>/,
+  部分条件格式: /<x14:cfRule (?![^<>]*"dataBar")/,
+};
 const MEDIA_TYPES = new Map([
   ['jpg', 'image/jpeg'],
   ['jpeg', 'image/jpeg'],
