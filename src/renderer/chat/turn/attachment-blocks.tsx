@@ -25,7 +25,8 @@ export function AttachmentBlocks({ turn, run }: AttachmentBlocksProps) {
   const delivered = distinctFiles([...blocks, ...(run?.files ?? [])]);
   const isDelivered = ({ url }: FileBlock) =>
     delivered.some((file) => artifactKey(file.url ?? '') === artifactKey(url!));
-  const files = [...delivered, ...useChangedFiles(turn, run).filter((file) => !isDelivered(file))];
+  // If there are too many, the first ones are left out. So new files come last.
+  const files = [...useChangedFiles(turn, run).filter((file) => !isDelivered(file)), ...delivered];
   const shown = newestFiles(files);
   return (
     <>

@@ -13,6 +13,15 @@ test.each<[string, Partial<FileBlock>[], (string | undefined)[]]>([
     ['/x/a (1).md'],
   ],
   [
+    'a newer version after the other files',
+    [
+      { name: 'a.md', url: '/x/a.md' },
+      { name: 'b.md', url: '/x/b.md' },
+      { name: 'a.md', url: '/x/a (1).md' },
+    ],
+    ['/x/b.md', '/x/a (1).md'],
+  ],
+  [
     'two files that were delivered under one name',
     [
       { name: 'a.md', url: '/x/a.md', fileId: '1' },

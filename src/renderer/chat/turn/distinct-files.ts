@@ -7,24 +7,22 @@ const MAX_CARDS = 6;
 const NEWEST_CARDS = 4;
 
 /**
- * Returns one block for each file. Of the numbered copies that the downloader makes, the last has the newest version. But
+ * Returns one block for each file, the newest last. Of the numbered copies that the downloader makes, the last has the newest version. But
  * those with ids of their own can be different files, such as the reports on two people of the same name.
  */
 export function distinctFiles(blocks: readonly ChatBlock[]): FileBlock[] {
-  const files: FileBlock[] = [];
+  const files = new Map<string, FileBlock>();
   const seen = new Set<string>();
-  const slots = new Map<string, number>();
   for (const file of blocks) {
     const path = file.type === 'file' && (file.url || file.name);
     if (!path || seen.has(fileBlockKey(file))) continue;
     seen.add(fileBlockKey(file));
     const name = file.name?.trim().toLowerCase();
     const copyKey = name && !file.fileId ? `${name}|${stripCollisionSuffix(path)}` : fileBlockKey(file);
-    const slot = slots.get(copyKey) ?? files.length;
-    slots.set(copyKey, slot);
-    files[slot] = file;
+    files.delete(copyKey);
+    files.set(copyKey, file);
   }
-  return files;
+  return [...files.values()];
 }
 
 export const fileBlockKey = (file: FileBlock): string => artifactIdentityKey({ ...file, path: file.url });
