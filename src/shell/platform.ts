@@ -114,7 +114,7 @@ export interface Platform {
    * renaming the other file completes it. Absent where a file's mode is enough.
    */
   replaceFile?(path: string, replacement: string, backup?: string): Promise<void>;
-  /** Moves a file to the system's trash. */
+  /** Moves a file to the system's trash. Where there is none, the user is asked whether to delete it for good. */
   trash(path: string): Promise<void>;
   openExternal(url: string): Promise<void>;
   /** Lets the browser bring its window to the front. Absent where it always may. */

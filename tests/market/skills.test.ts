@@ -175,9 +175,10 @@ test.runIf(process.platform === 'linux')('skills are added from a folder and a Z
   await button('重试安装 from-zip 的依赖').click();
   const failures = async () => (await computer.log()).match(/ skill 依赖安装失败/g)?.length;
   await expect.poll(failures).toBe(2);
+  await writeFile(pathOf('from-folder/notes.md'), '新的');
   await button('添加技能').click();
   await page.getByRole('menuitem', { name: '从文件夹安装' }).click();
-  await page.getByText('「from-folder」已更新，替换了原来的同名技能').waitFor();
+  await page.getByText('「from-folder」已更新，替换了原来的同名技能，旧版可到回收站查找').waitFor();
 
   await button('批量管理').click();
   for (const name of ['from-folder', 'from-zip']) await page.getByRole('checkbox', { name: `选择 ${name}` }).check();

@@ -28,7 +28,8 @@ export function LocalInstallMenu({ onInstalled, showMessage }: LocalInstallMenuP
       await onInstalled();
       const updated = skills.filter(({ isUpdate }) => isUpdate);
       const added = skills.filter(({ isUpdate }) => !isUpdate);
-      const place = updated.some(({ isOldInTrash }) => isOldInTrash) ? '，旧版在回收站里' : '';
+      // Without a recycle bin, Windows has asked the user whether to delete it for good.
+      const place = updated.some(({ isOldTrashed }) => isOldTrashed) ? '，旧版可到回收站查找' : '';
       const results = [
         ...(added.length > 0 ? [`${namesOf(added)}已安装`] : []),
         ...(updated.length > 0 ? [`${namesOf(updated)}已更新，替换了原来的同名技能${place}`] : []),

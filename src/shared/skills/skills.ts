@@ -45,8 +45,8 @@ export interface LocalSkillInstallResult {
   description: string;
   /** It has replaced the user's own skill of the same name. */
   isUpdate: boolean;
-  /** The skill that it has replaced was different, and is in the system's trash. */
-  isOldInTrash: boolean;
+  /** The skill that it has replaced was different, and was moved to the trash or, if the user agreed, deleted for good. */
+  isOldTrashed: boolean;
 }
 
 /** How the installation of the packages that a skill needs has ended. */

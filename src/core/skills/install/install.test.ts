@@ -196,7 +196,7 @@ describe('a local install', () => {
     await add('report.zip', skillText('周报'));
     expect(existsSync(trash)).toBe(false);
     writeFiles(skillsDir, { 'report/SKILL.md': skillText('周报', '改过'), 'report/data/seen.json': '[1]' });
-    expect(await add('report.zip', skillText('周报', '新版'))).toMatchObject([{ isOldInTrash: true }]);
+    expect(await add('report.zip', skillText('周报', '新版'))).toMatchObject([{ isOldTrashed: true }]);
     expect(read('report/SKILL.md')).toBe(skillText('周报', '新版'));
     expect(readFileSync(join(trash, 'report/SKILL.md'), 'utf8')).toBe(skillText('周报', '改过'));
     expect(readFileSync(join(trash, 'report/data/seen.json'), 'utf8')).toBe('[1]');

@@ -107,7 +107,7 @@ async function installSkill(
   const names = skills.map((skill) => skill.name);
   const earlier = own.find(({ slug, givenName }) => givenName === about.givenName && !added.includes(slug));
   const slug = earlier?.slug ?? (await freeSlug(resolveDovrinSkillsDir(userRoot), toSkillSlug(title), names));
-  const isOldInTrash = earlier !== undefined && (await keepInTrash(userRoot, slug, root, trash));
+  const isOldTrashed = earlier !== undefined && (await keepInTrash(userRoot, slug, root, trash));
   let { name } = about;
   const complete = async (folder: string) => void (name = await settleName(userRoot, slug, folder));
   // Always staged, because the source may be the installed folder itself.
@@ -115,7 +115,7 @@ async function installSkill(
     installSkillFromDir(userRoot, slug, root, log, { ...options, mode: 'rename', replacesOwn: true, complete });
   await (earlier ? keepSwitch(userRoot, slug, install) : install());
   log.info(`[skill-local] ${name} 已安装到 dovrin: ${skillDir(userRoot, slug)}`);
-  return { slug, name, description: about.description, isUpdate: earlier !== undefined, isOldInTrash };
+  return { slug, name, description: about.description, isUpdate: earlier !== undefined, isOldTrashed };
 }
 
 export function toSkillSlug(raw: string): string {
