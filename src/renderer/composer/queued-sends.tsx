@@ -5,6 +5,7 @@ import { cardTitle, type ComposerEntry } from '../chat-model/composer-entry.ts';
 import { hasPendingHitlConfirmation, isRunActive } from '../chat-model/run.ts';
 import { useAppStore } from '../store/index.ts';
 import { entriesToSend, willQueueGoOn } from '../store/queue.ts';
+import { useAnnouncement } from '../ui/announce.ts';
 import { IconButton } from '../ui/icon-button.tsx';
 import { Spinner } from '../ui/spinner.tsx';
 import { focusComposer } from './editing-surface.tsx';
@@ -26,6 +27,10 @@ export function QueuedSends({ conversationId }: { conversationId: string }) {
   const reorderQueuedSends = useAppStore((state) => state.reorderQueuedSends);
   const [draggedId, setDraggedId] = useState<string>();
 
+  let queueState = '排队已暂停，可以立即发送或取回编辑';
+  if (isNext) queueState = `${entriesToSend(entries ?? []).length} 条消息将在本轮结束后依次发送`;
+  if (isNext && isAsked) queueState = '助手在等你回答上面的问题，之后才会发送这条消息';
+  useAnnouncement(entries && !preparingId && queueState);
   if (!entries) return null;
 
   function moveDragged(position: number): void {
@@ -34,9 +39,6 @@ export function QueuedSends({ conversationId }: { conversationId: string }) {
     reorderQueuedSends(conversationId, others.toSpliced(position, 0, draggedId));
   }
 
-  let queueState = '排队已暂停，可以立即发送或取回编辑';
-  if (isNext) queueState = `${entriesToSend(entries).length} 条消息将在本轮结束后依次发送`;
-  if (isNext && isAsked) queueState = '助手在等你回答上面的问题，之后才会发送这条消息';
   const isUploading = entries.some(({ id, files = [] }) => id === preparingId && files.length > 0);
   const preparingState = isUploading ? '附件上传完成后自动发送' : '准备好后自动发送';
   return (

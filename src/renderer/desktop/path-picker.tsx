@@ -47,6 +47,7 @@ export function PathPicker({ kind, startPath, onFinish }: PathPickerProps) {
     <MessageModal
       title={wantsFolder ? '选择文件夹' : '选择文件'}
       width={600}
+      hasForm
       onClose={() => onFinish([])}
       buttons={
         <>

@@ -10,6 +10,7 @@ import { Sidebar } from '../sidebar/sidebar.tsx';
 import { useAppStore } from '../store/index.ts';
 import { SuperLinkHost } from '../super-link/super-link-host.tsx';
 import { watchFocusKey } from '../ui/focus-key.ts';
+import { Announcements } from './announcements.tsx';
 import { DockSlot } from './dock-slot.tsx';
 import { HealthBanner } from './health-banner.tsx';
 import { PageOutlet } from './page-outlet.tsx';
@@ -50,6 +51,7 @@ export function AppFrame() {
       <DockSlot />
       <WindowCopyMenu />
       <ToastHost />
+      <Announcements />
       <ChatSendNotice />
       <CloudDriveAuthHost />
       <OverwriteQuestion />

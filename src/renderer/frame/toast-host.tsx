@@ -15,7 +15,8 @@ const FADE_OUT_MS = 320;
 export function ToastHost() {
   const toast = useToastStore((state) => state.toast);
   return createPortal(
-    <div className={styles.host} role="status">
+    // Without `aria-live`, an open dialog would hide it.
+    <div className={styles.host} role="status" aria-live="polite">
       {toast && <Toast key={`${toast.id}:${toast.message}`} toast={toast} />}
     </div>,
     document.body,

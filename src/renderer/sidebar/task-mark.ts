@@ -1,5 +1,6 @@
 import type { Conversation } from '#shared/chat/chat';
 import { type ChatRun, isRunActive, pendingApprovals } from '../chat-model/run.ts';
+import type { AppState } from '../store/app-store.ts';
 
 /** A task's status indicator, in order of priority. */
 export type TaskMark = 'waiting' | 'running' | 'failed' | 'unread';
@@ -14,4 +15,9 @@ export function taskMark({ failed, unread }: Conversation, run: ChatRun | undefi
 /** Whether an approval or a question is waiting for the user. */
 export function isWaitingForAnswer(run: ChatRun | undefined): boolean {
   return isRunActive(run) && (pendingApprovals(run).length > 0 || run.askUser?.status === 'pending');
+}
+
+/** The tasks that wait for the user while another one or none is open. */
+export function tasksWaitingElsewhere({ conversations, runs, activeConversationId }: AppState): Conversation[] {
+  return conversations.filter(({ id }) => id !== activeConversationId && isWaitingForAnswer(runs[id]));
 }

@@ -1,3 +1,4 @@
+import { Dialog } from '@base-ui/react/dialog';
 import type { ReactNode } from 'react';
 import { visibleText } from '#shared/lib/visible-text';
 import { ModalShell } from './modal-shell.tsx';
@@ -11,6 +12,8 @@ interface MessageModalProps {
   label?: string;
   width?: number;
   children: ReactNode;
+  /** A screen reader reads a form field by field, and anything else together with the title. */
+  hasForm?: boolean;
   buttons?: ReactNode;
   /** The error of the dialog's last action. */
   error?: string;
@@ -26,6 +29,7 @@ export function MessageModal({
   label = title,
   width = 412,
   children,
+  hasForm,
   buttons,
   error,
   busy,
@@ -38,7 +42,13 @@ export function MessageModal({
           {icon}
           {visibleText(title)}
         </h2>
-        <div className={styles.description}>{typeof children === 'string' ? visibleText(children) : children}</div>
+        {hasForm ? (
+          <div className={styles.description}>{children}</div>
+        ) : (
+          <Dialog.Description className={styles.description} render={<div />}>
+            {typeof children === 'string' ? visibleText(children) : children}
+          </Dialog.Description>
+        )}
         {error && (
           <p className={styles.error} role="alert">
             {visibleText(error)}

@@ -2,7 +2,7 @@ import type { ApprovalRequest } from '#shared/chat/questions';
 import { visibleText } from '#shared/lib/visible-text';
 import { useAppStore } from '../../store/index.ts';
 import { useClickGuard } from '../../ui/click-guard.ts';
-import { ApprovalDetails, writtenFile } from './approval-details.tsx';
+import { ApprovalDetails, approvalDetails, writtenFile } from './approval-details.tsx';
 import { approvalQuestion, optionConsequence } from './approval-texts.ts';
 import { HitlCard } from './hitl-card.tsx';
 import { HitlOption } from './hitl-option.tsx';
@@ -16,11 +16,27 @@ export function ApprovalCard({ approval, dock }: { approval: ApprovalRequest; do
   const isBusy = useAppStore((state) => Object.values(state.resolvingApprovals).includes(conversationId));
   const progress = useAppStore((state) => state.approvalQueueProgress[conversationId]);
   const resolveApproval = useAppStore((state) => state.resolveApproval);
+  const { target, texts } = commandText ? approvalDetails(commandText, toolName) : { texts: [] };
   const isGuarded = useClickGuard(`${id} ${commandText}`);
 
   return (
     <HitlCard
       title={approvalQuestion(toolName)}
+      target={target}
+      details={
+        <>
+          {callGoal && (
+            <p className={styles.statement} title={visibleText(callGoal)}>
+              助手的说明：{visibleText(callGoal)}
+            </p>
+          )}
+          {commandText && (
+            <ApprovalDetails key={id} toolName={toolName} commandText={commandText} texts={texts}>
+              <ReplacedFile path={writtenFile(commandText, toolName)} />
+            </ApprovalDetails>
+          )}
+        </>
+      }
       pager={
         progress &&
         progress.total > 1 && <span className={styles.pager}>{`${progress.completed + 1} / ${progress.total}`}</span>
@@ -29,16 +45,6 @@ export function ApprovalCard({ approval, dock }: { approval: ApprovalRequest; do
       dock={dock}
       testId="approval-card"
     >
-      {callGoal && (
-        <p className={styles.statement} title={visibleText(callGoal)}>
-          助手的说明：{visibleText(callGoal)}
-        </p>
-      )}
-      {commandText && (
-        <ApprovalDetails key={id} toolName={toolName} commandText={commandText}>
-          <ReplacedFile path={writtenFile(commandText, toolName)} />
-        </ApprovalDetails>
-      )}
       {options.map(({ label, description }, index) => (
         <HitlOption
           key={label}

@@ -1,4 +1,4 @@
-import { type ReactNode, useLayoutEffect, useRef, useState } from 'react';
+import { type ReactNode, useId, useLayoutEffect, useRef, useState } from 'react';
 import { readCron } from '#shared/cron/read-cron';
 import { type Fields, fieldsOf, textOf } from '#shared/lib/fields';
 import { parseJson } from '#shared/lib/json';
@@ -23,21 +23,16 @@ interface ApprovalDetailsProps {
   toolName?: string;
   /** The command line or, for other tools, all arguments as JSON. */
   commandText: string;
-  /** Shown below the target. */
+  texts: string[];
+  /** Shown before the texts. */
   children?: ReactNode;
 }
 
-/** Shows exactly what the agent wants to do, e.g. the target file and the content to write. */
-export function ApprovalDetails({ toolName, commandText, children }: ApprovalDetailsProps) {
+/** Shows exactly what the agent wants to do, e.g. the content to write. */
+export function ApprovalDetails({ toolName, commandText, texts, children }: ApprovalDetailsProps) {
   const { isCloud } = useChatScope();
-  const { target, texts } = approvalDetails(commandText, toolName);
   return (
     <div className={styles.details} data-testid="approval-command">
-      {target && (
-        <p className={styles.target}>
-          <FoldedText text={visibleText(target)} />
-        </p>
-      )}
       {children}
       {texts.length > 0 && <CallTexts texts={texts.map(visibleText)} />}
       {!isCloud && letsTaskRun(commandText, toolName) && <p className={styles.note}>{UNATTENDED_NOTE}</p>}
@@ -49,6 +44,7 @@ export function ApprovalDetails({ toolName, commandText, children }: ApprovalDet
 function CallTexts({ texts }: { texts: string[] }) {
   const box = useRef<HTMLPreElement>(null);
   const [isCut, setCut] = useState(false);
+  const id = useId();
   useLayoutEffect(() => {
     const { current } = box;
     const observer = new ResizeObserver(() => setCut(current!.scrollHeight > current!.clientHeight + 1));
@@ -57,7 +53,7 @@ function CallTexts({ texts }: { texts: string[] }) {
   }, []);
   return (
     <>
-      <pre ref={box} className={styles.command} tabIndex={0} aria-label="详情">
+      <pre ref={box} id={id} className={styles.command} tabIndex={0} aria-label="详情" aria-describedby={id}>
         {texts.map((text, index) => (
           <div key={index}>
             <FoldedText text={text} lines={texts.length > 1 ? LINES_OF_SEVERAL : undefined} />

@@ -1,6 +1,7 @@
 import { ChevronLeft, ChevronRight, MessageCircleQuestionMark } from 'lucide-react';
 import { type FormEvent, type KeyboardEvent, useEffect, useLayoutEffect, useRef, useState } from 'react';
 import type { AskUserOption } from '#shared/chat/questions';
+import { visibleText } from '#shared/lib/visible-text';
 import type { AskUserDraft } from '../../chat-model/answer-draft.ts';
 import { expertNoPlanAction, expertQuestionDisplay, questionTitle } from '../../chat-model/expert-questions.ts';
 import type { RunAskUser } from '../../chat-model/run.ts';
@@ -39,6 +40,7 @@ export function AskUserCard({ prompt: { id, questions, status } }: { prompt: Run
   }, [id]);
 
   const question = questions[current]!;
+  const title = questionTitle(question);
   const draft = drafts[current] ?? EMPTY_DRAFT;
   const isLast = current === questions.length - 1;
   const isBusy = status === 'submitting';
@@ -81,12 +83,12 @@ export function AskUserCard({ prompt: { id, questions, status } }: { prompt: Run
   return (
     <HitlCard
       icon={MessageCircleQuestionMark}
-      title={questionTitle(question)}
+      title={title}
+      details={display && <ExpertPlanDetails display={display} members={question.expertPlan?.members} />}
       isNumbered={!question.multiSelect && question.options.length > 0}
       pager={questions.length > 1 && <QuestionPager current={current} total={questions.length} onGo={setCurrent} />}
       testId="ask-user-card"
     >
-      {display && <ExpertPlanDetails display={display} members={question.expertPlan?.members} />}
       {question.options.map((option, index) => {
         const isSelected = draft.selected.includes(askUserOptionValue(option));
         const action = question.expertNoPlan && !isAskUserOtherOption(option) ? expertNoPlanAction(option) : undefined;
@@ -114,7 +116,7 @@ export function AskUserCard({ prompt: { id, questions, status } }: { prompt: Run
           placeholder={
             display?.feedbackPlaceholder ?? (question.options.length > 0 ? '或者输入你的想法' : '输入你的回答')
           }
-          aria-label="自定义回答"
+          aria-label={`自定义回答：${visibleText(title)}`}
           disabled={isBusy}
           onKeyDown={submitByEnter}
           onChange={({ target }) => setDrafts({ ...drafts, [current]: { ...draft, custom: target.value } })}

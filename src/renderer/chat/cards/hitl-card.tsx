@@ -2,12 +2,17 @@ import { CircleAlert, type LucideIcon } from 'lucide-react';
 import { type KeyboardEvent, type ReactNode, useId, useLayoutEffect, useRef } from 'react';
 import { visibleText } from '#shared/lib/visible-text';
 import { focusComposer } from '../../composer/editing-surface.tsx';
+import { FoldedText } from '../../ui/folded-text.tsx';
 import { ClampedTitle } from './clamped-title.tsx';
 import styles from './hitl-card.module.css';
 
 interface HitlCardProps {
   icon?: LucideIcon;
   title: string;
+  /** What the decision is about, such as a file. */
+  target?: string;
+  /** What the user has to know before they decide. */
+  details?: ReactNode;
   /** Position indicator, when the card is one of several. */
   pager?: ReactNode;
   /** Whether the options have numbers, which are their keys. */
@@ -22,13 +27,15 @@ interface HitlCardProps {
 export function HitlCard({
   icon: Icon = CircleAlert,
   title,
+  target = '',
+  details,
   pager,
   isNumbered,
   dock,
   testId,
   children,
 }: HitlCardProps) {
-  const titleId = useId();
+  const id = useId();
   const section = useRef<HTMLElement>(null);
   /** The number keys that have moved the focus. They may be the beginning of a message. */
   const digits = useRef('');
@@ -74,7 +81,8 @@ export function HitlCard({
     <section
       ref={section}
       className={styles.card}
-      aria-labelledby={titleId}
+      aria-labelledby={`${id}-title`}
+      aria-describedby={`${id}-target ${id}-details`}
       tabIndex={0}
       onFocus={() => (digits.current = '')}
       onKeyDown={onKeyDown}
@@ -82,11 +90,19 @@ export function HitlCard({
       data-own-keys
       data-testid={testId}
     >
-      <header className={styles.head}>
-        <Icon />
-        <ClampedTitle id={titleId} text={visibleText(title)} />
-        {pager}
-      </header>
+      <div className={styles.question} data-pinned={isShort(target)}>
+        <header className={styles.head}>
+          <Icon />
+          <ClampedTitle id={`${id}-title`} text={visibleText(title)} />
+          {pager}
+        </header>
+        {target && (
+          <p id={`${id}-target`} className={styles.target}>
+            <FoldedText key={target} text={visibleText(target)} />
+          </p>
+        )}
+      </div>
+      <div id={`${id}-details`}>{details}</div>
       {children}
       {isNumbered && (
         <p className={styles.keys}>
@@ -99,6 +115,9 @@ export function HitlCard({
     </section>
   );
 }
+
+/** Whether the text leaves room for the options. */
+const isShort = (text: string) => text.length <= 100 && !text.includes('\n');
 
 /** Puts the text into the card's own field or else the composer, where the character of the current key follows it. */
 function writeOn(card: HTMLElement, text: string): void {

@@ -1,22 +1,37 @@
+import { useState } from 'react';
+import type { ApprovalRequest } from '#shared/chat/questions';
+import { cutText } from '#shared/lib/cut-text';
 import { questionTitle } from '../../chat-model/expert-questions.ts';
-import { pendingApprovals } from '../../chat-model/run.ts';
+import { type ChatRun, pendingApprovals } from '../../chat-model/run.ts';
 import { useAppStore } from '../../store/index.ts';
+import { useAnnouncement } from '../../ui/announce.ts';
+import { approvalDetails } from '../cards/approval-details.tsx';
 import { approvalQuestion } from '../cards/approval-texts.ts';
+
+/** More of a command is read on the card. */
+const SPOKEN_LENGTH = 200;
 
 /** Tells users of screen readers that the agent has answered or waits for them. */
 export function TurnAnnouncement({ conversationId }: { conversationId: string }) {
   const run = useAppStore((state) => state.runs[conversationId]);
-  const [approval] = pendingApprovals(run);
-  return (
-    <p className="visually-hidden" role="status">
-      {approval ? (
-        // The next approval often asks the same, but is another question.
-        <span key={approval.id}>助手在等你确认：{approvalQuestion(approval.presentation.toolName)}</span>
-      ) : run?.askUser ? (
-        `助手在等你回答：${questionTitle(run.askUser.questions[0]!)}`
-      ) : (
-        run?.status === 'completed' && '助手已回答'
-      )}
-    </p>
+  const [runAtOpening] = useState(run);
+  const isNews = run?.startedAt !== runAtOpening?.startedAt || runAtOpening?.status !== 'completed';
+  // The next approval often asks the same, but is another question.
+  useAnnouncement(
+    run && (announcedQuestion(run) ?? (isNews && run.status === 'completed' && '助手已回答')),
+    pendingApprovals(run)[0]?.id,
   );
+  return null;
+}
+
+function announcedQuestion(run: ChatRun): string | undefined {
+  const [approval] = pendingApprovals(run);
+  if (approval)
+    return `助手在等你确认：${approvalQuestion(approval.presentation.toolName)}${targetOf(approval)}。按 Shift+Tab 回答`;
+  return run.askUser && `助手在等你回答：${questionTitle(run.askUser.questions[0]!)} 按 Shift+Tab 回答`;
+}
+
+function targetOf({ presentation: { commandText, toolName } }: ApprovalRequest): string {
+  const { target, texts } = approvalDetails(commandText ?? '', toolName);
+  return cutText(target ?? texts[0] ?? '', SPOKEN_LENGTH);
 }

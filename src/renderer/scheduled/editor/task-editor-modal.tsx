@@ -143,6 +143,7 @@ export function TaskEditorModal({ task, scope, listed, onSaved, onClose }: TaskE
     <MessageModal
       title={task ? '编辑定时任务' : '新建定时任务'}
       width={560}
+      hasForm
       error={error}
       busy={saving}
       onClose={close}
