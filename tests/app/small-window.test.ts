@@ -72,6 +72,12 @@ test('beside the task panel and the dock, every button of the composer can be cl
   await page.getByTestId('approval-card').waitFor();
   await button('任务面板').click();
   await button('展开工作区').click();
+  // The card is higher than the list.
+  const top = (await boxOf(page.getByTestId('chat-list'))).y;
+  for (const text of ['允许写入文件吗？', '季度总结.md']) {
+    const shown = page.getByTestId('approval-card').getByText(text, { exact: true });
+    await expect.poll(async () => (await boxOf(shown)).y, text).toBeGreaterThanOrEqual(top);
+  }
   await composer().getByRole('textbox').fill('再补充一点');
   await button('加入队列').waitFor();
   expect(await coveredIn(composer())).toEqual([]);

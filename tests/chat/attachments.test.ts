@@ -231,7 +231,7 @@ test('a queued entry comes back with its chips, in front of what was typed since
   await chip('会议纪要').waitFor();
   await press('Enter');
   await page.getByTestId('composer-queued').filter({ hasText: '文件：拖入.txt' }).waitFor();
-  await page.getByText('助手在等你回答上面的问题').waitFor();
+  await page.getByTestId('composer-queue').getByText('助手在等你回答上面的问题').waitFor();
   await audit('queued message');
   await page.keyboard.type('写了一半');
   await page.getByRole('button', { name: '取回编辑' }).click();

@@ -86,7 +86,7 @@ test('a half-answered question is kept over a change of task and a reload', asyn
   await card.getByRole('textbox').fill('附录\n参考资料');
   await page.getByRole('button', { name: '新建任务' }).click();
   await card.waitFor({ state: 'detached' });
-  await page.getByText('提问 一下').click();
+  await page.getByRole('link', { name: '提问 一下' }).click();
   await card.getByRole('button', { name: '数据', pressed: true }).waitFor();
   await page.reload();
   await card.getByRole('button', { name: '数据', pressed: true }).waitFor();

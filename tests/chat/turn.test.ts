@@ -81,7 +81,7 @@ describe.each(DIALECTS)('agent dialect: $dialect', ({ env }) => {
     await startTask(page, '写文件：已允许.md');
     const card = page.getByTestId('approval-card');
     await card.waitFor();
-    expect(await page.getByRole('status').allTextContents()).toContain('助手在等你确认：允许写入文件吗？');
+    await page.getByRole('status').getByText('助手在等你确认：允许写入文件吗？').waitFor({ state: 'attached' });
     // A key that is still held down from before is no answer to this card.
     const composer = page.getByTestId('composer-input');
     await composer.focus();

@@ -73,6 +73,8 @@ export function ChatInput({ conversationId }: ChatInputProps) {
               ? '继续提问，或补充要求'
               : `描述你想完成的事${isInCloud ? '' : '，用 @ 引用文件，用 / 调用技能'}`
           }
+          listId={mentions.listId}
+          highlightedId={mentions.highlightedId}
           onKeyDown={mentions.onKeyDown}
           onUpdate={mentions.onEditorUpdate}
           onPaste={attachments.handleEditorPaste}

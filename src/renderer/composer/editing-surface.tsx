@@ -33,6 +33,9 @@ interface EditingSurfaceProps {
   draftKey: string;
   label: string;
   placeholder: string;
+  /** The open menu's list and the row that Enter chooses, which a screen reader reads out. */
+  listId: string;
+  highlightedId: string | undefined;
   /** Sees every key first. Returns true if it handled the key. */
   onKeyDown(event: KeyboardEvent): boolean;
   onUpdate(update: ViewUpdate): void;
@@ -41,10 +44,11 @@ interface EditingSurfaceProps {
 }
 
 const placeholderSlot = new Compartment();
+const menuSlot = new Compartment();
 
 /** The text and chips of a draft. Grows up to a maximum height. */
 export function EditingSurface(props: EditingSurfaceProps) {
-  const { editorRef, draftKey, label, placeholder } = props;
+  const { editorRef, draftKey, label, placeholder, listId, highlightedId } = props;
   const host = useRef<HTMLDivElement>(null);
   const notifyUpdate = useEffectEvent(props.onUpdate);
 
@@ -82,6 +86,7 @@ export function EditingSurface(props: EditingSurfaceProps) {
           }),
           EditorView.updateListener.of((update) => notifyUpdate(update)),
           placeholderSlot.of(placeholderExtension(placeholder)),
+          menuSlot.of([]),
           EditorView.contentAttributes.of({ 'aria-label': label, 'data-testid': 'composer-input' }),
         ],
       }),
@@ -104,6 +109,12 @@ export function EditingSurface(props: EditingSurfaceProps) {
   useLayoutEffect(() => {
     editorRef.current?.view.dispatch({ effects: placeholderSlot.reconfigure(placeholderExtension(placeholder)) });
   }, [editorRef, placeholder]);
+
+  useLayoutEffect(() => {
+    const attributes = { 'aria-controls': listId, 'aria-activedescendant': highlightedId ?? '' };
+    const menu = highlightedId ? EditorView.contentAttributes.of(attributes) : [];
+    editorRef.current?.view.dispatch({ effects: menuSlot.reconfigure(menu) });
+  }, [editorRef, listId, highlightedId]);
 
   return <div ref={host} className={styles.surface} />;
 }

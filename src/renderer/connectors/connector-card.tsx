@@ -1,4 +1,7 @@
+import { useState } from 'react';
 import type { ConnectorDefinition, ConnectorState } from '#shared/connectors/connectors';
+import { isConnectorConnected } from '../store/connectors/directory-store.ts';
+import { useAnnouncement } from '../ui/announce.ts';
 import { Button } from '../ui/button.tsx';
 import { Card } from '../ui/page/card-grid.tsx';
 import { CardError } from '../ui/page/catalog.tsx';
@@ -21,6 +24,10 @@ export function ConnectorCard({ def, conn, showToggle, onOpen }: ConnectorCardPr
   const state = conn.states[id];
   const error = conn.error[id];
   const progress = progressText(conn.phase[id]);
+  const [hasBegun, setBegun] = useState(false);
+  if (progress && !hasBegun) setBegun(true);
+  const outcome = hasBegun && !error && isConnectorConnected(state) && '已连接';
+  useAnnouncement((progress || outcome) && `${name}：${progress || outcome}`);
 
   function control() {
     if (progress) {

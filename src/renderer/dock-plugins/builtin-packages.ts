@@ -20,11 +20,13 @@ const TOOL = { ...DECLARED, entryMenu: true, singleton: true };
 const EDITOR_PRIORITY = 150;
 const VIEWER = { ...DECLARED, entryMenu: false, singleton: false };
 
+const tabBarActions = lazyComponent(async () => (await import('./files/file-tab-bar-actions.tsx')).FileTabBarActions);
+
 /** What the plug-ins with one tab per file have in common. */
 const FILE_TABS = {
   dedupKey: (payload: DockTabPayload) => artifactKey(pathOf(payload)),
   tabTitle: (payload: DockTabPayload) => fileNameFromPath(pathOf(payload)) || '打开文件',
-  tabBarActions: lazyComponent(async () => (await import('./files/file-tab-bar-actions.tsx')).FileTabBarActions),
+  tabBarActions,
 };
 
 function viewer(
@@ -85,7 +87,10 @@ const PACKAGES: DockPackage[] = [
       singleton: false,
       skills: [{ dir: 'skills/in-app-browser', slug: 'in-app-browser' }],
     },
-    { createPane: lazyComponent(async () => (await import('./browser/browser-pane.tsx')).BrowserPreviewPane) },
+    {
+      tabBarActions,
+      createPane: lazyComponent(async () => (await import('./browser/browser-pane.tsx')).BrowserPreviewPane),
+    },
   ],
   viewer('pdf', 'PDF 预览', shownBy('pdf'), async () => (await import('../previews/panes/pdf-pane.tsx')).PdfPane),
   viewer('word', '文档预览', shownBy('docx'), async () => (await import('../previews/panes/word-pane.tsx')).WordPane),

@@ -4,6 +4,7 @@ import type { MouseInput } from '#shared/desktop/embedded';
 import { SerialQueue } from '#shared/lib/async';
 import { zarn } from '../bridge/zarn.ts';
 import { copyTextToClipboard } from '../ui/clipboard.ts';
+import { FOCUS_KEY_HINT } from '../ui/focus-key.ts';
 import { showFieldPicker } from './field-picker.ts';
 import { createScroller, toKeyInput, toMouseInput } from './input.ts';
 import type { PageLink } from './page-link.ts';
@@ -67,7 +68,7 @@ export function PageSurface({ page, label, className = '' }: PageSurfaceProps) {
       <textarea
         ref={keyboard}
         className={styles.keyboard}
-        aria-label={`${label}，按 F6 离开`}
+        aria-label={`${label}，${FOCUS_KEY_HINT}`}
         autoComplete="off"
         spellCheck={false}
       />

@@ -12,6 +12,7 @@ import { SuperLinkHost } from '../super-link/super-link-host.tsx';
 import { watchFocusKey } from '../ui/focus-key.ts';
 import { Announcements } from './announcements.tsx';
 import { DockSlot } from './dock-slot.tsx';
+import { FocusKeyHint } from './focus-key-hint.tsx';
 import { HealthBanner } from './health-banner.tsx';
 import { PageOutlet } from './page-outlet.tsx';
 import { PAGE_LINKS, preloadPages, SettingsPage } from './pages.ts';
@@ -52,6 +53,7 @@ export function AppFrame() {
       <WindowCopyMenu />
       <ToastHost />
       <Announcements />
+      <FocusKeyHint />
       <ChatSendNotice />
       <CloudDriveAuthHost />
       <OverwriteQuestion />

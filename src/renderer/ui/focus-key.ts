@@ -1,3 +1,6 @@
+/** Ends the name of a field that uses Tab itself, such as an editor, the terminal or an embedded page. */
+export const FOCUS_KEY_HINT = '按 F6 离开';
+
 function focusNextControl(field: Element, step: 1 | -1): void {
   const scope = field.closest('[role="dialog"]') ?? document;
   const controls = [
@@ -16,7 +19,7 @@ function focusNextControl(field: Element, step: 1 | -1): void {
 }
 
 /**
- * F6 moves the focus on as Tab does, also out of what uses Tab itself: the editors, the terminal and embedded pages.
+ * F6 moves the focus on as Tab does, also out of a field that uses Tab itself.
  * Returns a function that stops this.
  */
 export function watchFocusKey(): () => void {

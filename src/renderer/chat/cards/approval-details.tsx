@@ -53,7 +53,8 @@ function CallTexts({ texts }: { texts: string[] }) {
   }, []);
   return (
     <>
-      <pre ref={box} id={id} className={styles.command} tabIndex={0} aria-label="详情" aria-describedby={id}>
+      {/* A label would replace the text, also where the card refers to it. */}
+      <pre ref={box} id={id} className={styles.command} tabIndex={0} role="group" aria-describedby={id}>
         {texts.map((text, index) => (
           <div key={index}>
             <FoldedText text={text} lines={texts.length > 1 ? LINES_OF_SEVERAL : undefined} />

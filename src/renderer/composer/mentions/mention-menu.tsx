@@ -1,5 +1,5 @@
 import { File, Search } from 'lucide-react';
-import { type ReactNode, useEffect, useId, useRef } from 'react';
+import { type ReactNode, useEffect, useRef } from 'react';
 import { visibleText } from '#shared/lib/visible-text';
 import { skillDisplayOf, skillIconOf } from '../../market/market-snapshot.ts';
 import { SkillCardIcon } from '../../market/skill-icon.tsx';
@@ -67,10 +67,9 @@ interface MenuPanelProps {
 }
 
 function MenuPanel({ mentions, label, searchLabel, emptyText, note, rows }: MenuPanelProps) {
-  const { menu, highlighted } = mentions;
+  const { menu, highlighted, listId, highlightedId } = mentions;
   const root = useClickOutside<HTMLDivElement>(true, mentions.dismiss);
   const field = useRef<HTMLInputElement>(null);
-  const listId = useId();
   const isTyped = menu?.token !== undefined;
 
   useEffect(() => {
@@ -78,8 +77,8 @@ function MenuPanel({ mentions, label, searchLabel, emptyText, note, rows }: Menu
   }, [isTyped]);
 
   useEffect(() => {
-    document.getElementById(`${listId}-${highlighted}`)?.scrollIntoView({ block: 'nearest' });
-  }, [listId, highlighted]);
+    document.getElementById(highlightedId ?? '')?.scrollIntoView({ block: 'nearest' });
+  }, [highlightedId]);
 
   return (
     <div
@@ -99,7 +98,7 @@ function MenuPanel({ mentions, label, searchLabel, emptyText, note, rows }: Menu
           aria-label={searchLabel}
           aria-expanded={rows.length > 0}
           aria-controls={listId}
-          aria-activedescendant={rows.length > 0 ? `${listId}-${highlighted}` : undefined}
+          aria-activedescendant={highlightedId}
           onChange={(event) => mentions.onQueryChange(event.target.value)}
           onKeyDown={(event) => {
             // With nothing to choose, Enter in this field has nothing to send either.

@@ -1,6 +1,6 @@
 import type { EditorState } from '@codemirror/state';
 import type { ViewUpdate } from '@codemirror/view';
-import { useEffect, useEffectEvent, useRef, useState } from 'react';
+import { useEffect, useEffectEvent, useId, useRef, useState } from 'react';
 import type { FoundFile } from '#shared/files/files';
 import { withTimeout } from '#shared/lib/async';
 import type { SkillRecord } from '#shared/skills/skills';
@@ -43,6 +43,7 @@ export function useMentions(editor: EditorRef, conversationId: string | undefine
   const listing = menu?.kind === 'file' ? files : skills;
   const count = listing.entries.length;
   const highlighted = highlight < count ? highlight : 0;
+  const listId = useId();
 
   function change(next: MentionState | typeof dismissMention): void {
     // A menu that closes takes its key along.
@@ -178,6 +179,8 @@ export function useMentions(editor: EditorRef, conversationId: string | undefine
     files,
     skills,
     highlighted,
+    listId,
+    highlightedId: menu && count > 0 ? `${listId}-${highlighted}` : undefined,
     onHighlight: setHighlight,
     onEditorUpdate,
     /** Waits a frame, because the editor reads the composed text after the event. */

@@ -1,5 +1,6 @@
 import { ExternalLink, FolderOpen, RotateCw, TriangleAlert } from 'lucide-react';
 import { useEffect, useState } from 'react';
+import { fileUrlToFsPath } from '#shared/files/preview-paths';
 import { reportResultFileAction } from '../../analytics/index.ts';
 import { artifactFileName } from '../../artifacts/artifact-paths.ts';
 import { artifactIdentityKey } from '../../artifacts/artifacts.ts';
@@ -9,7 +10,9 @@ import { openOutside } from '../../previews/open-outside.ts';
 import { IconButton } from '../../ui/icon-button.tsx';
 
 export function FileTabBarActions({ tabId, payload, ctx }: DockPaneProps) {
-  const path = dockTabPayloadString(payload, 'path');
+  // The browser shows a file by its address, and reloads it itself.
+  const ownPath = dockTabPayloadString(payload, 'path');
+  const path = ownPath ?? fileUrlToFsPath(dockTabPayloadString(payload, 'url') ?? '');
   const reloadToken = useDockStore((state) => state.tabRefreshSeq[tabId]);
   const bumpTabRefresh = useDockStore((state) => state.bumpTabRefresh);
   const [isMissing, setMissing] = useState(false);
@@ -35,7 +38,7 @@ export function FileTabBarActions({ tabId, payload, ctx }: DockPaneProps) {
           <title>{FILE_GONE}</title>
         </TriangleAlert>
       )}
-      <IconButton icon={RotateCw} label="重新加载" onClick={() => bumpTabRefresh(tabId)} />
+      {ownPath && <IconButton icon={RotateCw} label="重新加载" onClick={() => bumpTabRefresh(tabId)} />}
       {path && !isMissing && (
         <>
           <IconButton icon={FolderOpen} label="打开所在文件夹" onClick={() => openFolder(path)} />

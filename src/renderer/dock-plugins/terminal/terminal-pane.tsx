@@ -7,14 +7,14 @@ import { zarn } from '../../bridge/zarn.ts';
 import type { DockPaneProps } from '../../dock/index.ts';
 import { holdUnsavedTab } from '../../store/unsaved-tabs.ts';
 import { copyTextToClipboard } from '../../ui/clipboard.ts';
+import { FOCUS_KEY_HINT } from '../../ui/focus-key.ts';
 import { pageZoom } from '../../ui/page-zoom.ts';
 import { attachShell } from './shell-session.ts';
 import styles from './terminal-pane.module.css';
 
 const FONT_SIZE = 13;
 
-// The shell uses Tab, so a keyboard user has to know the way out.
-Terminal.strings.promptLabel = '终端，按 F6 离开';
+Terminal.strings.promptLabel = `终端，${FOCUS_KEY_HINT}`;
 
 const token = (name: string) => getComputedStyle(document.documentElement).getPropertyValue(name).trim();
 

@@ -60,9 +60,11 @@ export function TabStrip({ dockKey, dock: { tabs, activeId } }: { dockKey: strin
     !!list.current!.closest('[data-testid="workspace-dock"]')?.contains(document.activeElement);
 
   function requestClose(tabIds: string[], activateId?: string): void {
+    // The question below takes the focus.
+    const isFocusLost = tabIds.includes(activeId ?? '') && isFocusInDock();
     const close = () => {
       setAsking(undefined);
-      closedWithFocus.current = tabIds.includes(activeId ?? '') && isFocusInDock();
+      closedWithFocus.current = isFocusLost;
       closeTabs(dockKey, tabIds, activateId);
     };
     if (tabIds.some((id) => id in useUnsavedTabs.getState())) setAsking({ tabIds, close });

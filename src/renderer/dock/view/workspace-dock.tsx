@@ -1,6 +1,7 @@
 import { Maximize2, Minimize2 } from 'lucide-react';
 import { useLayoutEffect, useMemo } from 'react';
 import { useConversationArtifacts } from '../../artifacts/use-conversation-artifacts.ts';
+import { useAnnouncement } from '../../ui/announce.ts';
 import { IconButton } from '../../ui/icon-button.tsx';
 import { dockKeyOf, dockRegistry, showInDock, useDockStore } from '../index.ts';
 import type { DockPaneContext, DockWorkspace } from '../pane.ts';
@@ -30,6 +31,9 @@ export function WorkspaceDock(props: WorkspaceDockProps) {
   const { fullscreen } = ctx;
   const visibleTab = isOpen ? dock.tabs.find(({ id }) => id === dock.activeId) : undefined;
   const plugin = visibleTab && dockRegistry.getDockPlugin(visibleTab.pluginId);
+
+  // The focus often stays where the file was chosen.
+  useAnnouncement(visibleTab && `已打开 ${visibleTab.title}`);
 
   useLayoutEffect(() => {
     // A switch of conversation may just have collapsed the dock.

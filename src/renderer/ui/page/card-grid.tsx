@@ -1,4 +1,4 @@
-import type { Key, ReactNode } from 'react';
+import { type Key, type ReactNode, useLayoutEffect, useRef } from 'react';
 import { useRowFocus } from './use-row-focus.ts';
 import { useVisibleRows } from './use-visible-rows.ts';
 import styles from './card-grid.module.css';
@@ -71,8 +71,23 @@ interface CardProps {
 }
 
 export function Card({ icon, title, actions, description, footer, onOpen, openHint, dimmed, testId }: CardProps) {
+  const card = useRef<HTMLDivElement>(null);
+  const hasFocus = useRef(false);
+
+  // A button that is gone after its click, such as the one that connects, would take the focus with it.
+  useLayoutEffect(() => {
+    if (hasFocus.current && document.activeElement === document.body) card.current!.querySelector('button')!.focus();
+  });
+
   return (
-    <div className={styles.card} data-testid={testId} data-dimmed={dimmed || undefined}>
+    <div
+      ref={card}
+      className={styles.card}
+      data-testid={testId}
+      data-dimmed={dimmed || undefined}
+      onFocus={() => (hasFocus.current = true)}
+      onBlur={() => (hasFocus.current = false)}
+    >
       <div className={styles.head}>
         {icon}
         <button type="button" className={styles.open} title={openHint ?? title} onClick={onOpen}>

@@ -14,6 +14,7 @@ import { Handles } from './handles.tsx';
 import { ELEMENT_ID_PREFIX, type PptHit, cellNodeOf, readPptHit, wrapperOf } from './hit.ts';
 import { handleStageKey, useStageClipboard } from './stage-input.ts';
 import { StageMenu, type StageMenuRequest } from './stage-menu.tsx';
+import { useSpokenSelection } from './use-spoken-selection.ts';
 import styles from './stage.module.css';
 
 const MARGIN = 20;
@@ -34,6 +35,7 @@ export function Stage({ zoom, isPicking }: { zoom: number; isPicking: boolean })
   const fit = Math.min(room.width - 2 * MARGIN, (room.height - 2 * MARGIN) / ratio) / CANVAS_WIDTH;
   const scale = Math.max(0.05, fit) * zoom;
   useStageClipboard(editor, ref);
+  useSpokenSelection(editor, ref);
 
   /** Fields, handles and menus handle their own events. */
   const ownTarget = (event: MouseEvent) => {

@@ -4,6 +4,7 @@ import { type RefObject, useEffect, useLayoutEffect, useMemo, useRef, useState }
 import { usePreferencesStore } from '../../../preferences/preferences.ts';
 import { PreviewMessage } from '../../../previews/preview-message.tsx';
 import { showToast } from '../../../store/index.ts';
+import { FOCUS_KEY_HINT } from '../../../ui/focus-key.ts';
 import type { WordEngine } from '../elements/engine.ts';
 import { repairCompositions } from './composition.ts';
 import { holdElementIds } from './element-ids.ts';
@@ -17,7 +18,7 @@ import './word-editor.css';
 
 const { Toolbar, ContextMenu } = DocxEditor;
 
-const TEXTS = { ...zhCN, editor: { ...zhCN.editor, documentContent: '文档内容，按 F6 离开' } };
+const TEXTS = { ...zhCN, editor: { ...zhCN.editor, documentContent: `文档内容，${FOCUS_KEY_HINT}` } };
 
 interface ChromeProps {
   /** The element that the editor is mounted in. */
