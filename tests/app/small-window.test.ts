@@ -76,7 +76,7 @@ test('beside the task panel and the dock, every button of the composer can be cl
   const top = (await boxOf(page.getByTestId('chat-list'))).y;
   for (const text of ['允许写入文件吗？', '季度总结.md']) {
     const shown = page.getByTestId('approval-card').getByText(text, { exact: true });
-    await expect.poll(async () => (await boxOf(shown)).y, text).toBeGreaterThanOrEqual(top);
+    await expect.poll(async () => (await boxOf(shown)).y, { message: text }).toBeGreaterThanOrEqual(top);
   }
   await composer().getByRole('textbox').fill('再补充一点');
   await button('加入队列').waitFor();
