@@ -55,7 +55,7 @@ export async function createFeatures(deps: FeaturesDeps) {
   const accessZone = () => runtime.accessZone.getAccessZone();
   const addresses = () => services.zones[accessZone()];
   const turns = new TurnRegister();
-  const hasActiveRun = () => turns.all().length > 0;
+  const hasActiveRun = (exceptId?: string) => turns.all().some(({ id }) => id !== exceptId);
   const common = { appVersion, appDir, resourcesDir, dataDir, platform, log, broadcast, services, routes: network };
 
   const showRefusal = (conversationId: string, runId: string, error: string, errorCode?: string) => {
@@ -205,7 +205,7 @@ export async function createFeatures(deps: FeaturesDeps) {
     rejectionStamp: () => safety.riskControl.rejectionStamp(),
     modelProxy: runtime.modelProxy,
     notePermission: (conversationId, shown) => runtime.permissionLimits.noteShown(conversationId, shown),
-    waitForAgentRestart: () => runtime.service.waitForRestart(),
+    readyAgent: (turnId) => runtime.service.readyForTurn(turnId),
     noteSent: files.noteSent,
     notifications,
     windowCount: () => (shell.windowPid === undefined ? 0 : 1),

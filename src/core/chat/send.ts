@@ -25,8 +25,8 @@ export interface SendDeps {
   runLocks: Pick<WorkspaceRunLocks, 'acquireWorkspaceRunLock'>;
   /** Called with the profile that the page shows. */
   notePermission(conversationId: string, shown: PermissionProfile): void;
-  /** Resolves once a restart of the local agent is over. */
-  waitForAgentRestart(): Promise<void>;
+  /** Resolves once a restart of the local agent is over, or one that the turn needs. */
+  readyAgent(turnId: string): Promise<void>;
   /** Called once the agent has the question, which the window kept until then. */
   noteSent(conversationId: string): void;
   notifications: Pick<TaskNotifications, 'maybeNotifyTaskFailed'>;
@@ -77,7 +77,7 @@ export function createSend(deps: SendDeps) {
       send.check();
     }
 
-    if (mode === 'local') await unlessCancelled(deps.waitForAgentRestart(), control.signal);
+    if (mode === 'local') await unlessCancelled(deps.readyAgent(interactionId), control.signal);
     send.check();
 
     send.dispatched = true;

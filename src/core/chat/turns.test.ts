@@ -25,7 +25,7 @@ const withoutModeration: TurnModeration = {
   endRun: () => {},
 };
 
-function setUp(moderation: TurnModeration = withoutModeration, waitForAgentRestart = async () => {}) {
+function setUp(moderation: TurnModeration = withoutModeration, readyAgent = async () => {}) {
   const steps: string[] = [];
   const shown: unknown[] = [];
   const billing: TurnBilling = {
@@ -93,7 +93,7 @@ function setUp(moderation: TurnModeration = withoutModeration, waitForAgentResta
     sends: new PendingChatSends(),
     notePermission() {},
     noteSent: () => {},
-    waitForAgentRestart,
+    readyAgent,
   } satisfies Parameters<typeof createChatHandlers>[0];
   const chat = createChatHandlers(deps);
   const sink = createEventSink(turns);

@@ -9,6 +9,7 @@ import {
   type UserScope,
   type ZoneAddresses,
   resultOf,
+  watchResume,
 } from '#core/base';
 import type { AccessZone } from '#shared/account/account';
 import type { RoundCostPush } from '#shared/account/billing';
@@ -39,7 +40,7 @@ import {
   createModelsHandlers,
 } from './models/index.ts';
 import type { AppProxy } from './network/app-proxy.ts';
-import { createNetworkHandlers } from './network/handlers.ts';
+import { createNetworkHandlers, replaceOldProxy } from './network/handlers.ts';
 import { ProvidedRuntimes, type SkillPython } from './provided/provided-runtimes.ts';
 import { type AgentServices, CloudProxies } from './proxies/cloud-proxies.ts';
 import { LocalServer, type LocalServerOptions } from './proxies/local-server.ts';
@@ -56,6 +57,8 @@ import { OstrumRuntime, isMemoryInstalled } from './sidecar/ostrum-runtime.ts';
 
 /** Kept short so that the application has exited before the user launches it again. */
 const APP_QUIT_SIDECAR_TIMEOUT_MS = 3000;
+/** After a sleep, the system may know its proxy only once the network is back. */
+const NETWORK_RETURN_MS = 20_000;
 
 type RuntimeServices = AgentServices &
   Pick<ZoneAddresses, 'modelApi' | 'modelQuery' | 'phoneRelay' | 'platformAgentId'>;
@@ -91,8 +94,8 @@ export interface RuntimeDeps extends Omit<AgentLimitsDeps, 'sandbox'> {
   onConnectionNeeded(): void;
   /** Called when the agent's server has exited unexpectedly. */
   onAgentExit(): void;
-  /** Whether a turn is being sent or is running, including a scheduled one. */
-  hasOpenTurn(): boolean;
+  /** Whether a turn other than this one is being sent or is running, including a scheduled one. */
+  hasOpenTurn(exceptId?: string): boolean;
   /** The user has chosen the permissions of a conversation. */
   onPermissionChoice: PermissionChoiceListener;
   broadcast: Broadcast;
@@ -254,6 +257,7 @@ export async function createRuntime(deps: RuntimeDeps): Promise<Runtime> {
         log,
       }),
     proxyEnvironment: () => network.childEnvironment(),
+    isCurrentProxy: (environment) => network.isCurrentEnvironment(environment),
     prepareSkills: deps.prepareSkills,
     expertRepoUrl: (): Promise<string> => expertRepo.readExpertRepoConfig(),
     agentEnvironment: () => ({ ...deps.toolEnvironment?.(), ...proxies.agentEnvironment() }),
@@ -307,6 +311,12 @@ export async function createRuntime(deps: RuntimeDeps): Promise<Runtime> {
     log,
   });
 
+  let wakeTimer: NodeJS.Timeout | undefined;
+  const stopWatchingResume = watchResume(() => {
+    clearTimeout(wakeTimer);
+    wakeTimer = setTimeout(() => void replaceOldProxy(service, log), NETWORK_RETURN_MS).unref();
+  });
+
   return {
     service,
     accessZone,
@@ -341,7 +351,7 @@ export async function createRuntime(deps: RuntimeDeps): Promise<Runtime> {
     handlers: {
       channel: createChannelHandlers(channel, awake),
       models: createModelsHandlers(catalogs, remoteModels),
-      network: createNetworkHandlers({ network, agent: service }),
+      network: createNetworkHandlers({ network, agent: service, log }),
       permissions: {
         listLimits: () => permissionLimits.list(),
         setLimit: (conversationId, profile) => permissionLimits.set(conversationId, profile),
@@ -371,6 +381,8 @@ export async function createRuntime(deps: RuntimeDeps): Promise<Runtime> {
     },
     async dispose() {
       awake.dispose();
+      stopWatchingResume();
+      clearTimeout(wakeTimer);
       await Promise.all([service.leave({ sidecarTimeoutMs: APP_QUIT_SIDECAR_TIMEOUT_MS }), permissionLimits.leave()]);
       await agentConfig.leave();
       modelProxy.dispose();

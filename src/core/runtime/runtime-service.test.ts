@@ -23,6 +23,7 @@ let phases: HealthPhase[];
 let onConnectionNeeded: ReturnType<typeof vi.fn<() => void>>;
 let applyPostSyncRuntimePatches: (signal: AbortSignal) => Promise<void>;
 let hasOpenTurn: boolean;
+let proxy: Record<string, string>;
 let runtime: RuntimeService;
 let userLeaves: AbortController;
 
@@ -49,6 +50,7 @@ beforeEach(async () => {
   lines = [];
   phases = [];
   hasOpenTurn = false;
+  proxy = { http_proxy: 'http://proxy.test:1' };
   applyPostSyncRuntimePatches = async () => {};
   onConnectionNeeded = vi.fn();
   const logLine = (line: string) => void lines.push(line);
@@ -74,7 +76,8 @@ beforeEach(async () => {
       }),
     files: { prepare: async () => {}, applyPostSyncRuntimePatches: (signal) => applyPostSyncRuntimePatches(signal) },
     buildSecretsFrame: (role) => ({ role, secret: 'never-shown' }),
-    proxyEnvironment: async () => ({ http_proxy: 'http://proxy.test:1' }),
+    proxyEnvironment: async () => proxy,
+    isCurrentProxy: async (environment) => environment === proxy,
     agentEnvironment: () => ({ ZARN_SKILL_TOKEN: 'skt' }),
     onHealthChange: (health: RuntimeHealth) => void phases.push(health.phase),
     onConnectionNeeded,
@@ -240,7 +243,7 @@ test('a new turn waits for a restart, also while the memory sidecar is still sto
   let turn: Promise<number | undefined> | undefined;
   vi.spyOn(runtime.getMemory()!, 'shutdown').mockImplementationOnce(async () => {
     await delay(1);
-    turn = runtime.waitForRestart().then(() => runtime.getAgentChild()?.pid);
+    turn = runtime.readyForTurn('r1').then(() => runtime.getAgentChild()?.pid);
     await delay(50);
     return true;
   });
@@ -302,4 +305,24 @@ test('starts the portable Python form, and checks its entry script too', async (
 
   await writeFile(entry, 'changed');
   await expect(runtime.repair(() => {})).rejects.toThrow('程序文件已损坏');
+});
+
+test('a proxy that changes reaches the agent before the next turn, and not again and again', async () => {
+  await runtime.ensureRunning();
+  const first = await started('agent');
+  await runtime.readyForTurn('r1');
+  expect(runtime.getAgentChild()?.pid).toBe(first.pid);
+
+  proxy = { http_proxy: 'http://home.test:1' };
+  hasOpenTurn = true;
+  await runtime.readyForTurn('r2');
+  expect(runtime.getAgentChild()?.pid).toBe(first.pid);
+  hasOpenTurn = false;
+  await runtime.readyForTurn('r3');
+  expect((await started('agent', 2)).env.http_proxy).toBe('http://home.test:1');
+
+  proxy = { http_proxy: 'http://proxy.test:1' };
+  const { pid } = runtime.getAgentChild()!;
+  await runtime.readyForTurn('r4');
+  expect(runtime.getAgentChild()?.pid).toBe(pid);
 });

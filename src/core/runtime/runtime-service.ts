@@ -3,7 +3,7 @@ import { join } from 'node:path';
 import { type UserArea, type UserScope, formatError } from '#core/base';
 import { AGENT_WORKSPACE_DIR } from '#shared/agent/agent-files';
 import type { FrameworkHealth, RuntimeHealth, SetupProgress } from '#shared/agent/runtime';
-import { SerialQueue, delay } from '#shared/lib/async';
+import { SerialQueue, delay, withTimeout } from '#shared/lib/async';
 import { failureText } from '#shared/lib/errors';
 import type { AgentControl } from './contract.ts';
 import { HealthRecord } from './health-record.ts';
@@ -13,6 +13,10 @@ import type { OstrumRuntime } from './sidecar/ostrum-runtime.ts';
 
 const CHECK_INTERVAL_MS = 30_000;
 const IDLE_POLL_MS = 500;
+/** The system's proxy can come and go all the time, such as with a VPN that keeps losing its connection. */
+const PROXY_RESTART_INTERVAL_MS = 5 * 60_000;
+/** A proxy script can take minutes. */
+const PROXY_LOOKUP_TIMEOUT_MS = 3000;
 
 export interface RuntimeServiceDeps extends ProcessRuntimeDeps {
   /** Creates the user's memory sidecar client. */
@@ -22,8 +26,8 @@ export interface RuntimeServiceDeps extends ProcessRuntimeDeps {
   onConnectionNeeded(): void;
   /** Called when the agent's server has exited unexpectedly. */
   onAgentExit(): void;
-  /** Whether a turn is being sent or is running, including a scheduled one. */
-  hasOpenTurn(): boolean;
+  /** Whether a turn other than this one is being sent or is running, including a scheduled one. */
+  hasOpenTurn(exceptId?: string): boolean;
 }
 
 /** The signed-in user's agent state. */
@@ -46,6 +50,7 @@ export class RuntimeService implements AgentControl, UserArea {
   #isCloudActive = false;
   #nextCheck: NodeJS.Timeout | undefined;
   #lastRestart: Promise<unknown> = Promise.resolve();
+  #lastProxyRestart = -Infinity;
 
   constructor(deps: RuntimeServiceDeps) {
     this.#deps = deps;
@@ -177,17 +182,29 @@ export class RuntimeService implements AgentControl, UserArea {
         await delay(IDLE_POLL_MS);
         continue;
       }
-      await this.#run(async (session) => {
-        // Checked again, because this may have waited for another operation.
-        if (!session || !isOutdated() || this.#deps.hasOpenTurn()) return;
-        await this.#stopAndStart(session);
-      });
+      await this.#restartIfIdle(isOutdated);
     }
   }
 
-  /** A new turn waits for this, so that it doesn't reach an agent that is being stopped. */
-  async waitForRestart(): Promise<void> {
+  /** Whether the agent's processes, which read their proxy when they start, have one that is no longer set. */
+  async hasOldProxy(): Promise<boolean> {
+    return (await this.#session?.processes.hasOldProxy()) ?? false;
+  }
+
+  /**
+   * A new turn, which is open already, waits for this, so that it doesn't reach an agent that is being stopped. If no
+   * other turn is open, an agent with an old proxy is restarted first.
+   */
+  async readyForTurn(turnId: string): Promise<void> {
     await this.#lastRestart;
+    const outdated = this.getAgentChild();
+    const isRecent = performance.now() - this.#lastProxyRestart < PROXY_RESTART_INTERVAL_MS;
+    if (isRecent || !(await withTimeout(this.hasOldProxy(), PROXY_LOOKUP_TIMEOUT_MS, () => false))) return;
+    await this.#restartIfIdle(() => {
+      const isOutdated = this.getAgentChild() === outdated;
+      if (isOutdated) this.#lastProxyRestart = performance.now();
+      return isOutdated;
+    }, turnId);
   }
 
   /** Rejects with the cause if the agent isn't running afterwards. */
@@ -203,6 +220,13 @@ export class RuntimeService implements AgentControl, UserArea {
       if (isIncomplete) throw new Error(`${error}，请重新安装 PelvoDevu`);
       if (phase !== 'connecting') throw new Error(error ?? '本地服务未能启动');
       report({ message: '本地服务已恢复', percent: 100 });
+    });
+  }
+
+  #restartIfIdle(isOutdated: () => boolean, turnId?: string): Promise<void> {
+    return this.#run(async (session) => {
+      // Checked only now, because this may have waited for another operation.
+      if (session && !this.#deps.hasOpenTurn(turnId) && isOutdated()) await this.#stopAndStart(session);
     });
   }
 

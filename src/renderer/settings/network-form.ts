@@ -27,8 +27,3 @@ export function keepsPassword(form: NetworkForm, stored: AppProxyConfig): boolea
   const { address, username } = toForm(stored);
   return form.address.trim() === address && form.username.trim() === username;
 }
-
-/** The agent's processes read the proxy at startup, and treat the automatic and system modes alike. */
-export function restartsAgent(form: NetworkForm, stored: AppProxyConfig): boolean {
-  return [form.mode, stored.mode].some((mode) => mode === 'none' || mode === 'manual');
-}

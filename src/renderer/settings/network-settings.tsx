@@ -1,6 +1,6 @@
 import { type FormEvent, useEffect, useEffectEvent, useState } from 'react';
 import { errorMessage } from '#shared/lib/errors';
-import { APP_PROXY_MODES, type AppProxyConfig } from '#shared/network/network';
+import { APP_PROXY_MODES, type AppProxyConfig, restartsAgent } from '#shared/network/network';
 import { parseManualProxyAddress } from '#shared/network/proxy-address';
 import { zarn } from '../bridge/zarn.ts';
 import { useT } from '../preferences/translate.ts';
@@ -9,7 +9,7 @@ import { TextField } from '../ui/text-field.tsx';
 import { useAction } from '../ui/use-action.ts';
 import { ConnectionTest } from './connection-test.tsx';
 import { isChanged } from './is-changed.ts';
-import { type NetworkForm, keepsPassword, restartsAgent, toForm, toInput } from './network-form.ts';
+import { type NetworkForm, keepsPassword, toForm, toInput } from './network-form.ts';
 import { SettingsPlaceholder, SaveBar } from './save-bar.tsx';
 import { SettingRow } from './setting-row.tsx';
 import { useRestartConsent } from './use-restart-consent.ts';
@@ -47,7 +47,7 @@ export function NetworkSettings() {
     event.preventDefault();
     const problem = form!.mode === 'manual' ? validateAddress(form!.address) : '';
     setAddressError(problem);
-    if (problem || (restartsAgent(form!, stored!) && !(await askConsent()))) return;
+    if (problem || (restartsAgent(form!.mode, stored!.mode) && !(await askConsent()))) return;
     await run(async () => {
       const result = await zarn.network.setAppProxyConfig(toInput(form!));
       if (!result.ok) throw new Error(result.error || '保存失败');

@@ -6,6 +6,14 @@ export const APP_PROXY_MODES = ['auto', 'system', 'none', 'manual'] as const;
  */
 export type AppProxyMode = (typeof APP_PROXY_MODES)[number];
 
+/**
+ * Whether a change between these modes may restart the agent at once, so that the user is asked first. To the agent,
+ * "auto" and "system" are the same.
+ */
+export function restartsAgent(...modes: AppProxyMode[]): boolean {
+  return modes.some((mode) => mode === 'none' || mode === 'manual');
+}
+
 export interface ManualProxy {
   host: string;
   port: number;

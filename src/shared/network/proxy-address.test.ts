@@ -42,6 +42,12 @@ test.each([
   ['a.corp.test', '10.0.0.1，corp.test、other.test', true],
   ['notcorp.test', 'corp.test', false],
   ['[fd00::1]', 'fd00::1', true],
+  ['git.corp.test', '*.example.test;*.corp.test', true],
+  ['corp.test', 'example.test *.corp.test', true],
+  ['10.0.0.8', '*.corp.test;10.*', true],
+  ['100.0.0.8', '10.*', false],
+  ['172.31.0.8', '172.16.0.0/12', true],
+  ['172.32.0.8', '172.16.0.0/12', false],
   ['any.test', ' * ', true],
   ['any.test', ' , ;', false],
 ])('matches %s against the bypass list %j', (host, list, isBypassed) => {

@@ -13,13 +13,14 @@ import { startCloud } from '../../../../dev/cloud/cloud.ts';
 import { type DevelopmentProxy, startProxy } from '../../../../dev/proxy.ts';
 import { memoryStore } from '../testing/memory-store.ts';
 import { AppProxy } from './app-proxy.ts';
+import { createNetworkHandlers } from './handlers.ts';
 
 let dataDir: string;
 let proxy: DevelopmentProxy;
 let service: ReturnType<typeof createServer>;
 /** The service's URL, with a host name that only the proxy can resolve. */
 let url: string;
-let systemProxy: string | undefined;
+let systemProxy: string | Error | undefined;
 let secrets: Map<string, string>;
 let isStoreBroken: boolean;
 let lines: string[];
@@ -29,7 +30,13 @@ async function open(): Promise<AppProxy> {
   const store = memoryStore(secrets);
   const network = new AppProxy({
     dataDir,
-    platform: { systemProxy: async () => systemProxy, systemNoProxy: () => '.corp.test' },
+    platform: {
+      async systemProxy() {
+        if (systemProxy instanceof Error) throw systemProxy;
+        return systemProxy;
+      },
+      systemNoProxy: () => '.corp.test',
+    },
     secrets: {
       ...store,
       async set(...entry) {
@@ -276,6 +283,30 @@ test("passes the proxy settings to the agent's processes", async () => {
     https_proxy: `http://lin:p%40ss@${proxy.address}`,
     NO_PROXY: 'localhost,127.0.0.1,::1,.local,a.test,b.test',
   });
+});
+
+test("saving the settings replaces the agent's old proxy, also if only the system's has changed", async () => {
+  systemProxy = 'http://office.test:1';
+  const network = await open();
+  let given = await network.childEnvironment();
+  const restarts: string[] = [];
+  const restart = (name: string) => async () => {
+    restarts.push(`${name} ${(given = await network.childEnvironment()).HTTPS_PROXY ?? 'direct'}`);
+  };
+  const hasOldProxy = async () => !(await network.isCurrentEnvironment(given));
+  const agent = { hasOldProxy, restart: restart('now'), restartWhenIdle: restart('idle') };
+  const handlers = createNetworkHandlers({ network, agent, log: { warn: (line) => void lines.push(line) } });
+  const save = async (input: AppProxyInput, expected: string[]) => {
+    await handlers.setAppProxyConfig(input);
+    await expect.poll(() => restarts.splice(0)).toEqual(expected);
+  };
+
+  systemProxy = undefined;
+  await save({ mode: 'system' }, ['idle direct']);
+  systemProxy = new Error('the script is unreachable');
+  await save({ mode: 'auto' }, []);
+  await save({ mode: 'none' }, ['now ']);
+  await save(manual(), [`now http://${proxy.address}`]);
 });
 
 test('falls back to auto mode when the settings file is corrupt or unreadable', async () => {

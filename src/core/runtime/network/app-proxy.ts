@@ -1,6 +1,7 @@
 import type { Agent } from 'node:http';
 import { isIP } from 'node:net';
 import { join } from 'node:path';
+import { isDeepStrictEqual } from 'node:util';
 import { type Log, type NetworkRoutes, StateFile, formatError, isConnectError, isUnsent } from '#core/base';
 import { SerialQueue, delay } from '#shared/lib/async';
 import { errorMessage } from '#shared/lib/errors';
@@ -225,14 +226,27 @@ export class AppProxy implements NetworkRoutes {
   }
 
   /** Proxy environment variables for the agent's processes, which make their own connections. */
-  async childEnvironment(): Promise<Record<string, string>> {
+  childEnvironment(): Promise<Record<string, string>> {
+    return this.#buildEnvironment((url) => this.#resolveSystemProxy(url));
+  }
+
+  /** Whether the agent's processes would get the same variables now. The system may be unable to tell. */
+  async isCurrentEnvironment(given: Record<string, string>): Promise<boolean> {
+    try {
+      return isDeepStrictEqual(given, await this.#buildEnvironment((url) => this.#findSystemProxy(url)));
+    } catch {
+      return true;
+    }
+  }
+
+  async #buildEnvironment(findSystemProxy: (url: string) => Promise<string | undefined>) {
     const settings = this.#settings;
     if (settings.mode === 'none') return withoutProxyEnv();
     if (settings.mode === 'manual') {
       return proxyEnv(await this.#manualProxyUrl(settings.manual), settings.manual.noProxy);
     }
-    const secure = await this.#resolveSystemProxy(`https://${PLACEHOLDER_HOST}`);
-    const proxy = secure ?? (await this.#resolveSystemProxy(`http://${PLACEHOLDER_HOST}`));
+    const secure = await findSystemProxy(`https://${PLACEHOLDER_HOST}`);
+    const proxy = secure ?? (await findSystemProxy(`http://${PLACEHOLDER_HOST}`));
     return proxyEnv(proxy, this.#deps.platform.systemNoProxy());
   }
 
@@ -311,15 +325,19 @@ export class AppProxy implements NetworkRoutes {
     }
   }
 
-  /** Cached, because the system lookup is slow. */
-  async #resolveSystemProxy(url: string): Promise<string | undefined> {
+  #resolveSystemProxy(url: string): Promise<string | undefined> {
+    return this.#findSystemProxy(url).catch(() => undefined);
+  }
+
+  /** Cached, because the system lookup is slow. Rejects if it fails. */
+  async #findSystemProxy(url: string): Promise<string | undefined> {
     const { protocol, host } = new URL(url);
     const key = `${protocol}//${host}`;
     const known = this.#systemProxies.get(key);
     if (known && known.until > Date.now()) return known.proxy;
     const found = this.#deps.platform.systemProxy(key).catch((error: unknown) => {
       this.#deps.log.warn(`[proxy] 系统代理读取失败，按直连处理: ${formatError(error)}`);
-      return undefined;
+      throw error;
     });
     const proxy = found.then((address) => address && this.#logins.route(address));
     this.#systemProxies.set(key, { proxy, until: Date.now() + SYSTEM_PROXY_CACHE_MS });

@@ -32,6 +32,8 @@ export interface ProcessRuntimeDeps extends LaunchOptions {
   /** Builds the first frame written to a child's stdin. */
   buildSecretsFrame(role: ChildRole, deviceId: string): object;
   proxyEnvironment(): Promise<Record<string, string>>;
+  /** Whether a process that starts now would get these variables, too. */
+  isCurrentProxy(environment: Record<string, string>): Promise<boolean>;
   agentEnvironment(): Record<string, string>;
   /** Readies the user's skills before each start of the agent. */
   prepareSkills?(userRoot: string): Promise<SkillPython>;
@@ -71,6 +73,8 @@ export class DovrinProcessRuntime {
   readonly #gateway: SupervisedChild;
   #ports: RuntimePorts | undefined;
   #skillPython: SkillPython | undefined;
+  /** The proxy variables that the agent server was started with. */
+  #proxy: Record<string, string> | undefined;
   #isSwept = false;
   #isFormLogged = false;
   #isStarting = false;
@@ -102,6 +106,11 @@ export class DovrinProcessRuntime {
   /** The port of the gateway's web channel, an alternative to its pipe. */
   get webPort(): number | undefined {
     return this.#ports?.web;
+  }
+
+  /** Whether the running agent has a proxy that is no longer set. */
+  async hasOldProxy(): Promise<boolean> {
+    return !!this.#agent.child && !!this.#proxy && !(await this.#deps.isCurrentProxy(this.#proxy));
   }
 
   async probe(): Promise<DovrinProcessHealth> {
@@ -228,6 +237,7 @@ export class DovrinProcessRuntime {
     await this.#verify(form);
     const device = await getDeviceInfo(() => platform.machineId());
     const proxy = await this.#deps.proxyEnvironment();
+    if (role === 'agent') this.#proxy = proxy;
     const expertRepoUrl = (await this.#deps.expertRepoUrl?.()) || EXPERT_REPO_PIPE_BASE;
     const sourcePython = form.kind === 'source' ? form.command : undefined;
     const runtimes = this.#deps.runtimes.environment(this.#skillPython, this.#session.userRoot, sourcePython);

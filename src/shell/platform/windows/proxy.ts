@@ -1,4 +1,4 @@
-import { isLoopbackHost } from '#shared/network/hosts';
+import { isLoopbackHost, withoutWildcard } from '#shared/network/hosts';
 import { detectedProxyScript } from './detected-script.ts';
 import { readNumber, readText } from './native/registry.ts';
 import { ProxyScripts } from './proxy-scripts.ts';
@@ -43,13 +43,9 @@ export function systemNoProxy(): string {
   return isByScript ? '' : toNoProxy(readText(INTERNET_SETTINGS, 'ProxyOverride'));
 }
 
-/** NO_PROXY has no wildcards. "*.a.com" becomes a suffix, and "10.*" a network; what it can't express is left out. */
+/** What NO_PROXY can't express is left out. */
 export function toNoProxy(exceptions = ''): string {
-  const hosts = splitExceptions(exceptions).map((pattern) => {
-    const network = /^((?:\d+\.){1,3})[*.]+$/.exec(pattern)?.[1]!.split('.').slice(0, -1);
-    if (!network) return pattern.replace(/^\*(?=\.)/, '');
-    return `${[...network, 0, 0, 0].slice(0, 4).join('.')}/${network.length * 8}`;
-  });
+  const hosts = splitExceptions(exceptions).map(withoutWildcard);
   return hosts.filter((host) => !/[*<]/.test(host)).join(',');
 }
 
