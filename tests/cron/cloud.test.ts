@@ -124,6 +124,10 @@ test('a task that still shows as running asks before another run, and a long his
   await runNow();
   await dialog.getByRole('button', { name: '仍要执行' }).click();
   await expect.poll(runs).toBe(2);
+  control.cloudAgent.cronFault = 'no-runs';
+  await runNow();
+  await expect.poll(runs).toBe(3);
+  control.cloudAgent.cronFault = undefined;
 
   for (let count = 0; count < 21; count += 1) queryCloud({ action: 'run', jobId: quick });
   control.cloudAgent.cronFault = 'error-code';

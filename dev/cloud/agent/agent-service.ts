@@ -21,7 +21,8 @@ const MIXED_SHAPES = { usual: ['wrapped', 'inline'], alternate: ['inline', 'nest
 export interface CloudAgentControl extends SocketControl, MemoryControl {
   /** The form of replies. */
   shape: 'wrapped' | 'inline' | 'nested' | 'mixed';
-  cronFault?: 'error-code' | 'refuse' | 'silent';
+  /** "no-runs" fails only the queries for runs. */
+  cronFault?: 'error-code' | 'refuse' | 'silent' | 'no-runs';
   cronPageSize?: number;
 }
 
@@ -84,7 +85,7 @@ function createAgentService({ tickets, control, agent, cron, peers }: ServiceDep
       peer.send({ ...frame, msgDetail: JSON.stringify({ header: CRON_HEADER, payload: { action, status, ans } }) });
     };
     if (cronFault === 'silent') return;
-    if (cronFault === 'error-code')
+    if (cronFault === 'error-code' || (cronFault === 'no-runs' && action === 'runs'))
       return peer.send({ ...frame, errorCode: '50302', errorMessage: '定时服务暂时不可用' });
     if (cronFault === 'refuse') return answer(false, {});
     try {

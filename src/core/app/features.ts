@@ -58,11 +58,6 @@ export async function createFeatures(deps: FeaturesDeps) {
   const hasActiveRun = (exceptId?: string) => turns.all().some(({ id }) => id !== exceptId);
   const common = { appVersion, appDir, resourcesDir, dataDir, platform, log, broadcast, services, routes: network };
 
-  const showRefusal = (conversationId: string, runId: string, error: string, errorCode?: string) => {
-    broadcast(IPC.chat.stream, { type: 'error', conversationId, runId, error, errorCode });
-    void notifications.maybeNotifyTaskFailed(conversationId);
-  };
-
   const account = createAccount({
     ...common,
     store,
@@ -70,8 +65,8 @@ export async function createFeatures(deps: FeaturesDeps) {
     showSignIn: desktop.showSignIn,
     refuseTurn({ conversationId, interactionId }, refusal) {
       if (!turns.get(interactionId)) return;
-      // The window keeps the first reason for which a turn ends.
-      showRefusal(conversationId, interactionId, refusal.message, refusal.code);
+      const { message: error, code: errorCode } = refusal;
+      chat.showRefusal({ type: 'error', conversationId, runId: interactionId, error, errorCode });
       chat.stopTurn(conversationId, refusal).catch((error) => log.warn(`停止任务失败: ${formatError(error)}`));
     },
   });
@@ -86,7 +81,8 @@ export async function createFeatures(deps: FeaturesDeps) {
     upload,
     emitLiveness: (conversationId, runId) =>
       broadcast(IPC.chat.stream, { type: 'status', conversationId, runId, text: '' }),
-    emitRiskEvent: ({ conversationId, runId, remind }) => showRefusal(conversationId, runId, remind, RISK_REJECTED),
+    emitRiskEvent: ({ conversationId, runId, remind: error }): void =>
+      chat.showRefusal({ type: 'error', conversationId, runId, error, errorCode: RISK_REJECTED }),
     abortRun: (conversationId, reason): Promise<void> => chat.stopTurn(conversationId, reason),
     redactPersistedCloud: ({ conversationId, remind }): void =>
       frameworks.service.redactPersistedCloud(conversationId, remind),

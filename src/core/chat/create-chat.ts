@@ -7,7 +7,7 @@ import type { RoundCostPush } from '#shared/account/billing';
 import { IPC } from '#shared/bridge/contract';
 import { createAgentHandlers } from './agent/handlers.ts';
 import { createAuxiliary } from './auxiliary/create-auxiliary.ts';
-import { type EventSinkDeps, createEventSink } from './event-sink.ts';
+import { type EventSinkDeps, createEventSink, showRefusal } from './event-sink.ts';
 import { createChatHandlers, createTurnsArea, stopTurn } from './handlers.ts';
 import { MissedEvents, type MissedEventsDeps } from './missed-events.ts';
 import { type PhoneTurns, withPhoneTurns } from './phone-turns.ts';
@@ -66,6 +66,7 @@ export function createChat(deps: ChatDeps) {
   return {
     ...feature,
     onEvent: createEventSink(turns),
+    showRefusal: (event: Parameters<typeof showRefusal>[1]) => showRefusal(turns, event),
     conversationsUsingTools,
     stopTurn: (conversationId: string, reason: Error) => stopTurn(turns, conversationId, reason),
     /** Call when a turn turns out to have ended with an earlier run of the application. */

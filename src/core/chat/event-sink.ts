@@ -65,6 +65,16 @@ function markOfMissedEnd(event: TurnEnd): Omit<MissedMark, 'conversationId'> {
   return { mark: 'failed', failure: { runId, error, errorCode, at: Date.now() } };
 }
 
+/** Tells why a turn ends before its last event does. The window keeps the first reason. */
+export function showRefusal(
+  { broadcast, missed, notifications }: Pick<EventSinkDeps, 'broadcast' | 'missed' | 'notifications'>,
+  event: EventOf<'error'> & { runId: string },
+): void {
+  broadcast(IPC.chat.stream, event);
+  missed.noteMark(event.conversationId, markOfMissedEnd(event));
+  void notifications.maybeNotifyTaskFailed(event.conversationId);
+}
+
 /** Handles framework events: keeps the turns' states, and forwards what content safety allows to the window. */
 export function createEventSink(deps: EventSinkDeps): (event: FrameworkEvent) => void {
   const { log, turns, moderation, notifications, broadcast, artifacts, missed } = deps;

@@ -8,7 +8,7 @@ import { TurnRegister } from '#core/turns';
 import { type WorkspaceService, WorkspaceRunLocks } from '#core/workspaces';
 import type { ChatSendOptions, OpenTurn } from '#shared/chat/chat';
 import { ZarnError } from '#shared/lib/errors';
-import { createEventSink } from './event-sink.ts';
+import { createEventSink, showRefusal } from './event-sink.ts';
 import { createChatHandlers, stopTurn } from './handlers.ts';
 import { MissedEvents } from './missed-events.ts';
 import type { TurnBilling, TurnModeration } from './turn-checks.ts';
@@ -97,8 +97,9 @@ function setUp(moderation: TurnModeration = withoutModeration, readyAgent = asyn
   } satisfies Parameters<typeof createChatHandlers>[0];
   const chat = createChatHandlers(deps);
   const sink = createEventSink(turns);
+  const showReason = (event: Parameters<typeof showRefusal>[1]) => showRefusal(turns, event);
   const refuse = (reason: Error) => stopTurn(deps, 'c', reason);
-  return { steps, shown, held, framework, chat, sink, refuse, register: turns.turns };
+  return { steps, shown, held, framework, chat, sink, refuse, showReason, register: turns.turns };
 }
 
 test('creates a task with a workspace on this computer, even if the cloud has just been opened', async () => {
@@ -117,6 +118,15 @@ test('tells the next page why a turn failed without one', async () => {
     missedMarks: [{ conversationId: 'c', mark: 'unread', failure }],
   });
   expect(await chat.listConversations()).not.toHaveProperty('missedMarks');
+});
+
+test('a refused turn is marked for the next page, and the user is notified', async () => {
+  const { chat, showReason, steps } = setUp();
+  showReason({ type: 'error', conversationId: 'c', runId: 'r', error: '内容不合规' });
+  expect(await chat.listConversations()).toMatchObject({
+    missedMarks: [{ conversationId: 'c', mark: 'failed', failure: { error: '内容不合规' } }],
+  });
+  expect(steps).toEqual(['failure notified']);
 });
 
 test('tells the next page which turns have ended without one', async () => {

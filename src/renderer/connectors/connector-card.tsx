@@ -65,7 +65,9 @@ export function ConnectorCard({ def, conn, showToggle, onOpen }: ConnectorCardPr
       icon={<ConnectorIcon id={id} remoteIcon={def.icon} />}
       title={name}
       description={def.description || '暂无连接器描述'}
-      footer={error ? <CardError text={error} /> : progress || <ConnectorStatus state={state} />}
+      footer={
+        error ? <CardError text={error} /> : progress || <ConnectorStatus state={state} isLoading={conn.loading} />
+      }
       dimmed={state?.bound && state.disabled}
       openHint="查看连接器详情"
       testId="connector-card"
@@ -75,9 +77,16 @@ export function ConnectorCard({ def, conn, showToggle, onOpen }: ConnectorCardPr
   );
 }
 
-export function ConnectorStatus({ state }: { state: ConnectorState | undefined }) {
+interface ConnectorStatusProps {
+  state: ConnectorState | undefined;
+  /** No state is known yet. */
+  isLoading: boolean;
+}
+
+export function ConnectorStatus({ state, isLoading }: ConnectorStatusProps) {
   const hasFailed = state?.health === 'error';
   if (state?.needsNewSignIn) return <span className={styles.failed}>需要重新登录</span>;
+  if (state ? state.isPending : isLoading) return '正在获取状态…';
   if (state?.isUnknown) return <span className={styles.failed}>暂时无法确认是否已连接</span>;
   if (!state?.bound) return hasFailed ? <span className={styles.failed}>安装文件异常，请重新连接</span> : '未连接';
   if (state.disabled) return '已禁用';

@@ -67,7 +67,7 @@ export function ConnectorDetailModal({ def, conn, onClose, onTryExample }: Conne
       title={name}
       meta={
         <>
-          <ConnectorStatus state={state} />
+          <ConnectorStatus state={state} isLoading={conn.loading} />
           {state?.packageVersion && ` · ${state.packageVersion}`}
         </>
       }

@@ -201,6 +201,10 @@ export const dict = {
   'network.mode.system.hint': { 'zh-CN': '使用系统设置的代理', 'en-US': 'The proxy that the system is set to' },
   'network.mode.none.hint': { 'zh-CN': '不使用任何代理', 'en-US': 'No proxy at all' },
   'network.mode.manual.hint': { 'zh-CN': '使用下面的 HTTP 代理', 'en-US': 'The HTTP proxy below' },
+  'network.openPages': {
+    'zh-CN': '任务中已打开的网页仍用原来的代理，关闭该任务的全部网页标签后再打开即可更换',
+    'en-US': 'Open web pages keep the earlier proxy until all web tabs of their task are closed',
+  },
   'network.address': { 'zh-CN': '代理地址', 'en-US': 'Proxy address' },
   'network.address.hint': { 'zh-CN': '主机与端口', 'en-US': 'Host and port' },
   'network.username': { 'zh-CN': '用户名', 'en-US': 'User name' },

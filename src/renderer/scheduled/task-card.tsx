@@ -74,7 +74,8 @@ export const TaskCard = memo(function TaskCard({ task, onChanged, onError, onEdi
     if (runNowPending.current) return;
     runNowPending.current = true;
     try {
-      const runs = force ? [] : await zarn.cron.listRuns(id, BUSY_CHECK_RUNS, scope);
+      // A run must not depend on whether the earlier ones can be listed.
+      const runs = force ? [] : await zarn.cron.listRuns(id, BUSY_CHECK_RUNS, scope).catch(() => []);
       const running = runs.find(({ status }) => status === 'running');
       if (!running) await executeRunNow();
       else if (!running.active) setConfirmRunBusy({ mode: 'stale' });

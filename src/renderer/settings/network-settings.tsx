@@ -67,7 +67,16 @@ export function NetworkSettings() {
   return (
     <>
       <form onSubmit={(event) => void save(event)}>
-        <SettingRow label={t('network.mode')} hint={t(`network.mode.${form.mode}.hint`)}>
+        <SettingRow
+          label={t('network.mode')}
+          hint={
+            <>
+              {t(`network.mode.${form.mode}.hint`)}
+              <br />
+              {t('network.openPages')}
+            </>
+          }
+        >
           <Choice
             label={t('network.mode')}
             options={APP_PROXY_MODES.map((value) => ({ value, label: t(`network.mode.${value}`) }))}

@@ -8,6 +8,8 @@ export interface ConnectorState {
   bound: boolean;
   /** Built-in connectors only: the vendor's tool didn't say whether the user is signed in. */
   isUnknown?: boolean;
+  /** Built-in connectors only: the vendor's tool hasn't answered yet. Another list follows. */
+  isPending?: boolean;
   disabled?: boolean;
   /** Signed packages only. */
   packageVersion?: string;

@@ -1,6 +1,6 @@
 import { existsSync, readFileSync, rmSync } from 'node:fs';
 import { join, win32 } from 'node:path';
-import { expect, test, vi } from 'vitest';
+import { expect, onTestFinished, test, vi } from 'vitest';
 import { addConnectorRows } from '#shared/connectors/catalog';
 import type { ConnectorDefinition } from '#shared/connectors/connectors';
 import type { ConnectorRuntimeSpec } from '#shared/connectors/runtime-spec';
@@ -205,6 +205,35 @@ test('the switch shows in the list until the connector is connected again', asyn
   define({}, { hidden: true });
   await expect(service.login('lark')).rejects.toThrow('连接器不允许公开连接: lark');
   await service.unbind('lark');
+});
+
+test('a tool that hangs does not hold up the list, and its late answer is announced once', async () => {
+  define({ statusProbe: { args: [], expect: { type: 'exit-zero' } } });
+  let answer = (_code: number) => {};
+  const { service, dir, platform } = createTestService({
+    commandRunner: () => new Promise((resolve) => (answer = (code) => resolve({ code, stdout: '', stderr: '' }))),
+  });
+  put(join(dir, 'connectors/lark', platform.executable('lark')));
+  const changed = vi.fn();
+  service.onChanged(changed);
+  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] });
+  onTestFinished(() => void vi.useRealTimers());
+  const listLate = async () => {
+    answer = () => {};
+    const before = answer;
+    const listed = service.list();
+    await expect.poll(() => answer !== before).toBe(true);
+    await vi.advanceTimersByTimeAsync(5000);
+    return (await listed).find(({ id }) => id === 'lark');
+  };
+
+  expect(await listLate()).toMatchObject({ bound: false, isPending: true });
+  answer(0);
+  await expect.poll(() => changed).toHaveBeenCalledOnce();
+  expect(await listLate()).toEqual({ id: 'lark', installed: true, bound: true });
+  answer(0);
+  expect(await listLate()).toMatchObject({ bound: true });
+  expect(changed).toHaveBeenCalledOnce();
 });
 
 test('a directory snapshot is restored unless it is damaged', () => {

@@ -1,6 +1,8 @@
+import { isDeepStrictEqual } from 'node:util';
 import { formatError } from '#core/base';
 import { getConnectorDef } from '#shared/connectors/catalog';
 import type { ConnectorDefinition, ConnectorInstallOptions, ConnectorState } from '#shared/connectors/connectors';
+import { withTimeout } from '#shared/lib/async';
 import { refuse } from '../errors.ts';
 import { offerCommand } from './command-list.ts';
 import { type ConnectorServiceOptions, ServiceContext } from './context.ts';
@@ -14,30 +16,60 @@ import { runUnbind } from './unbind/unbind.ts';
 
 type Pending = Map<string, Promise<ConnectorState>>;
 
+/** A tool that hangs is ended only after 20 seconds. */
+const LIST_TIMEOUT_MS = 5000;
+
 /** Manages the built-in connectors: vendors' command-line tools, each in a folder of its own. */
 export class ConnectorService {
   protected context: ServiceContext;
   readonly #pendingInstall: Pending = new Map();
   readonly #pendingLogin: Pending = new Map();
   readonly #pendingUnbind: Pending = new Map();
+  /** What is listed for a tool that hangs. */
+  readonly #lastStates = new Map<string, ConnectorState>();
 
   constructor(options: ConnectorServiceOptions) {
     this.context = new ServiceContext(options);
   }
 
-  /** One damaged connector doesn't keep the others from being listed. */
+  /**
+   * One connector that is damaged, or whose tool hangs, doesn't keep the others from being listed. If late answers bring
+   * news, `emitChanged` asks for another list.
+   */
   async list(): Promise<ConnectorState[]> {
+    const { context } = this;
+    const lateNews: Promise<boolean>[] = [];
     const states = await Promise.all(
-      this.context.rows().map(({ spec: { id } }) =>
-        this.getState(id).catch((error: unknown) => {
-          this.context.log.warn(`[connector] ${id} 状态读取失败: ${formatError(error)}`);
-          return { id, installed: false, bound: false, isUnknown: true };
-        }),
-      ),
+      context.rows().map(({ spec: { id } }) => {
+        const answer = this.#askTool(id);
+        return withTimeout(answer, LIST_TIMEOUT_MS, () => {
+          const unknown = { id, installed: false, bound: false, isUnknown: true, isPending: true };
+          const shown = this.#lastStates.get(id) ?? unknown;
+          lateNews.push(answer.then((late) => !isDeepStrictEqual(late, shown)));
+          return shown;
+        });
+      }),
     );
+    void Promise.all(lateNews).then((news) => {
+      if (news.includes(true) && !context.signal.aborted) context.emitChanged();
+    });
     // Read last: the tools may take many seconds to answer, and the user can use a switch meanwhile.
     const disabled = await readDisabled(this.context);
     return states.map((state) => (disabled.has(state.id) ? { ...state, disabled: true } : state));
+  }
+
+  async #askTool(id: string): Promise<ConnectorState> {
+    const { log, signal } = this.context;
+    const state = await this.getState(id).catch((error: unknown) => {
+      log.warn(`[connector] ${id} 状态读取失败: ${formatError(error)}`);
+      return { id, installed: false, bound: false, isUnknown: true };
+    });
+    return signal.aborted ? state : this.#note(state);
+  }
+
+  #note(state: ConnectorState): ConnectorState {
+    this.#lastStates.set(state.id, state);
+    return state;
   }
 
   /** What another user of this computer has signed in to isn't connected for this one. */
@@ -75,7 +107,7 @@ export class ConnectorService {
       }
       const state = await runLogin(context, definition, credential, () => this.install(id));
       if (context.specFor(id).loginKind !== 'none') await claimSignIn(context, id);
-      return state;
+      return this.#note(state);
     };
     return share(this.#pendingLogin, id, run, () => this.context.emitChanged());
   }
@@ -87,7 +119,7 @@ export class ConnectorService {
     const run = async () => {
       const state = await runUnbind(context, definition);
       await forgetSignIn(context, id);
-      return state;
+      return this.#note(state);
     };
     return share(this.#pendingUnbind, id, run, () => this.context.emitChanged());
   }
@@ -96,6 +128,7 @@ export class ConnectorService {
   endSession(): void {
     this.context.end();
     this.context = this.#newContext();
+    this.#lastStates.clear();
     this.#pendingInstall.clear();
     this.#pendingLogin.clear();
   }

@@ -58,8 +58,9 @@ export function awaitConnectorStates(
   directory: ConnectorDirectoryStore,
 ): Promise<void> | undefined {
   const isKnown = () => {
-    const { installedLoaded, definitions, directoryError } = directory.getState();
-    return installedLoaded && (definitions.length > 0 || directoryError !== '');
+    const { installedLoaded, definitions, directoryError, states } = directory.getState();
+    const isPending = selectedIds.some((id) => states[id]?.isPending);
+    return installedLoaded && !isPending && (definitions.length > 0 || directoryError !== '');
   };
   if (selectedIds.length === 0 || isKnown()) return undefined;
   let unsubscribe = () => {};
