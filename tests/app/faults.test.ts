@@ -71,7 +71,7 @@ test('an agent that never answers is reported in the end, and can be restarted',
   await signIn(page);
   const banner = page.getByTestId('health-banner');
   await banner.getByText('正在与 PelvoDevu 建立连接').waitFor({ timeout: 40_000 });
-  await page.clock.setFixedTime(Date.now() + 200_000);
+  await page.clock.setFixedTime(Date.now() + 400_000);
   await banner.getByText('助手没有响应').waitFor();
   await layOutProgram(program, agent, process.execPath);
   await banner.getByRole('button', { name: '一键修复' }).click();

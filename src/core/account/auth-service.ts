@@ -35,6 +35,8 @@ export interface AuthServiceDeps {
   onWebLoginStateChange(state: WebLoginState): void;
 }
 
+const SAVE_RETRY_MS = 60_000;
+
 /** Called once the account is known, before its sessions are stored. If it throws, the login fails. */
 export type OnUidResolved = (uid: string, session: AuthSession) => Promise<void>;
 
@@ -56,6 +58,7 @@ export class AuthService {
   #login: RunningLogin | undefined;
   #webLoginState: WebLoginState = { phase: 'idle' };
   #reauthReason: string | null = null;
+  #nextSave: NodeJS.Timeout | undefined;
 
   constructor(deps: AuthServiceDeps) {
     const { log, store } = deps;
@@ -139,6 +142,7 @@ export class AuthService {
 
   /** The running application keeps the sessions, but its next start won't find them. */
   async forgetStored(): Promise<void> {
+    clearTimeout(this.#nextSave);
     await Promise.all([this.#user.removeStored(), this.#skill.removeStored()]);
   }
 
@@ -202,14 +206,7 @@ export class AuthService {
       await this.#clearSessions();
       throw error;
     }
-    try {
-      await this.#user.save();
-      await this.#skill.save();
-    } catch (error) {
-      log.warn(`登录态安全存储写入失败（仅内存持有）: ${formatError(error)}`);
-      // Don't let the next startup load half a session pair or the previous account.
-      await this.forgetStored();
-    }
+    await this.#save();
     const [uid, unionId, openid] = [user.user.uid, user.user.unionId, user.user.openid].map(maskIdentifier);
     log.info(`Quendra账号登录成功（用户侧+技能侧两套票）：uid=${uid} unionId=${unionId} openid=${openid}`);
     log.info(`授予 scope：用户侧=${user.scope || '（空）'}；技能侧=${skill.scope || '（空）'}`);
@@ -233,7 +230,21 @@ export class AuthService {
     }
   }
 
+  /** Tries again until both are stored: the disk may be full now, and have room before the next start. */
+  async #save(): Promise<void> {
+    try {
+      await this.#user.save();
+      await this.#skill.save();
+    } catch (error) {
+      this.#deps.log.warn(`登录态安全存储写入失败（仅内存持有）: ${formatError(error)}`);
+      // Don't let the next startup load half a session pair or the previous account.
+      await this.forgetStored();
+      this.#nextSave = setTimeout(() => void this.#save(), SAVE_RETRY_MS).unref();
+    }
+  }
+
   async #clearSessions(): Promise<void> {
+    clearTimeout(this.#nextSave);
     await Promise.all([this.#user.clear(), this.#skill.clear()]);
   }
 

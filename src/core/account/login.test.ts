@@ -97,7 +97,9 @@ test('a failed account switch leaves the user signed out, also after a restart',
   expect(second.handlers.getStatus()).toEqual({ phase: 'anonymous' });
 });
 
-test('keeps the login for this run when a session cannot be stored', async () => {
+test('keeps the login for this run when a session cannot be stored, and stores it once that works', async () => {
+  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] });
+  onTestFinished(() => void vi.useRealTimers());
   const { handlers, store } = fixture.open(browserUser(['sign-in'], ['sign-in']));
   const { set } = store;
   store.set = async function (this: typeof store, service, ...rest) {
@@ -111,6 +113,13 @@ test('keeps the login for this run when a session cannot be stored', async () =>
   await second.start();
   expect(second.handlers.getStatus()).toEqual({ phase: 'anonymous' });
   expect(second.handlers.consumeReauthReason()).toBeNull();
+
+  store.set = set;
+  await vi.advanceTimersByTimeAsync(60_000);
+  await expect.poll(() => store.get('skill-auth-session', 'default')).not.toBeNull();
+  const third = fixture.open();
+  await third.start();
+  expect(third.handlers.getStatus()).toMatchObject({ phase: 'authenticated' });
 });
 
 test('cancels a login that is waiting for the user or for the cloud', async () => {

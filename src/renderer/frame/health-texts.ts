@@ -1,4 +1,4 @@
-import type { FrameworkId, HealthPhase, RuntimeHealth } from '#shared/agent/runtime';
+import { AGENT_START_LIMIT_MS, type FrameworkId, type HealthPhase, type RuntimeHealth } from '#shared/agent/runtime';
 import { twoDigits } from '#shared/lib/format-time';
 
 function frameworkLabel(framework: FrameworkId | undefined): string {
@@ -36,12 +36,9 @@ export function isStartingUp(phase: HealthPhase): boolean {
   return STARTUP_PHASES.has(phase);
 }
 
-/** Longer than the slowest start that the banner announces. */
-const CONNECT_LIMIT_SECONDS = 180;
-
-/** Whether the agent's process runs, but has left the connection unanswered for too long. */
+/** Whether the agent's process runs, but has left the connection unanswered for too long. A repair would stop it. */
 export function isUnanswered(phase: HealthPhase | undefined, waitedSeconds: number): boolean {
-  return phase === 'connecting' && waitedSeconds > CONNECT_LIMIT_SECONDS;
+  return phase === 'connecting' && waitedSeconds * 1000 > AGENT_START_LIMIT_MS;
 }
 
 export function startupText(phase: HealthPhase, waitedSeconds: number, framework?: FrameworkId): string {
@@ -59,7 +56,8 @@ export function isRepairable({ phase, framework }: RuntimeHealth): boolean {
 function startupHint(phase: HealthPhase, waitedSeconds: number): string {
   if (phase === 'preparing') return '首次启动需解压运行时，可能需要约一分钟，请保持应用打开';
   if (waitedSeconds < 60) return '通常需要 10～30 秒';
-  return '较慢设备可能需要 1～3 分钟，请保持应用打开';
+  if (waitedSeconds < 180) return '较慢设备可能需要 1～3 分钟，请保持应用打开';
+  return '这次启动比较慢，仍在进行，请保持应用打开';
 }
 
 function formatElapsed(seconds: number): string {

@@ -1,5 +1,8 @@
 export type FrameworkId = 'rezuvevoviz' | 'cloud';
 
+/** How long an agent that runs may take to answer for the first time. Old computers need over three minutes. */
+export const AGENT_START_LIMIT_MS = 5 * 60_000;
+
 export type HealthPhase =
   | 'unknown'
   | 'probing'

@@ -1,7 +1,7 @@
 import { mkdtemp, readFile, rm, writeFile } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
-import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { afterEach, beforeEach, expect, onTestFinished, test, vi } from 'vitest';
 import { type CronJobPatch, type GatewayCronJobRow, openCronSessionBindings } from '#core/cron';
 import { type Turn, TurnRegister } from '#core/turns';
 import type { ChatMessage } from '#shared/chat/chat';
@@ -154,6 +154,19 @@ test('a removed task keeps its folder, and its runs keep its name', async () => 
   expect([jobs.size, workspaces]).toEqual([0, ['ws-new']]);
   expect(await scheduling.facet.listRuns()).toMatchObject([{ taskName: '周报' }]);
   await expect(scheduling.facet.update(id, {})).rejects.toMatchObject({ code: 'FRAMEWORK_TASK_NOT_FOUND' });
+});
+
+test('a task that the gateway keeps without storing it is not there twice after another attempt', async () => {
+  const { create } = rpc;
+  rpc.create = async (job) => {
+    jobs.set('j0', { ...job, id: 'j0' });
+    throw new Error('磁盘空间不足');
+  };
+  onTestFinished(() => void (rpc.create = create));
+  await expect(scheduling.facet.create(TASK)).rejects.toThrow('磁盘空间不足');
+  rpc.create = create;
+  await scheduling.facet.create(TASK);
+  expect([...jobs.values()]).toMatchObject([{ name: '周报' }]);
 });
 
 test('system jobs are hidden and cannot be modified', async () => {

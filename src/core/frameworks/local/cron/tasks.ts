@@ -107,7 +107,10 @@ export class ScheduledTasks {
         );
       created = await (isDueSoon(input.schedule) ? this.#deps.openRuns.start(request) : request());
     } catch (error) {
-      if (folder) await this.#folders.release(folder.workspace_id);
+      if (folder) {
+        await this.#dropUnsaved(rpc, folder.workspace_id);
+        await this.#folders.release(folder.workspace_id);
+      }
       throw error;
     }
     // A gateway may accept a folder only for a job that exists. Without one, the task is still usable.
@@ -115,6 +118,13 @@ export class ScheduledTasks {
     const row = lacksFolder ? await rpc.update(created.id, { ...folder }).catch(() => created) : created;
     const { scope = 'my-pc', source = 'manual' } = input;
     return this.#record(row, { scope, source, ...(folder && { workspaceId: folder.workspace_id }) });
+  }
+
+  /** A gateway may keep a job that it couldn't store. With it, another attempt would make a second task. */
+  async #dropUnsaved(rpc: CronJobRpc, workspaceId: string): Promise<void> {
+    const jobs = await rpc.list().catch(() => []);
+    const left = jobs.find(({ workspace_id }) => workspace_id === workspaceId);
+    if (left) await rpc.delete(left.id).catch(() => undefined);
   }
 
   /** Changes nothing once the signal has aborted. So do `remove` and `runNow`. */

@@ -82,6 +82,24 @@ test.each(['pipe', 'ws'] as const)('creates, updates and deletes gateway jobs ov
   await expect.poll(() => disconnects).toBe(1);
 });
 
+test('says in words that a disk is full', async () => {
+  const server = new WebSocketServer({ port: 0, host: '127.0.0.1' });
+  onTestFinished(() => server.close());
+  await once(server, 'listening');
+  server.on('connection', (socket) => {
+    const send = (frame: object) => socket.send(JSON.stringify(frame));
+    socket.on('message', (request) => {
+      const { id } = JSON.parse(String(request)) as { id: string };
+      send({ type: 'res', id, ok: false, error: 'ENOSPC: no space left on device, write' });
+    });
+    send({ type: 'event', event: 'connection.ack' });
+  });
+  const url = () => `ws://127.0.0.1:${(server.address() as AddressInfo).port}`;
+  const rpc = await connectGatewayCronJobRpc([{ kind: 'ws', url, token: TOKEN }], events, never, '');
+  await expect(rpc.update('j1', { enabled: false })).rejects.toThrow('磁盘空间不足，请清理后重试');
+  rpc.close();
+});
+
 test.each([
   ['pipe', 10],
   ['pipe', 5000],

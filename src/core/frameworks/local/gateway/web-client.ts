@@ -3,6 +3,7 @@ import type { GatewayWebEndpoint } from '#core/runtime';
 import { type Fields, fieldsOf, textOf } from '#shared/lib/fields';
 import { parseJson } from '#shared/lib/json';
 import { FrameworkError } from '../../errors.ts';
+import { diskFullText } from '../link/disk-full.ts';
 import { isConnectionAck } from '../link/frames.ts';
 import { Replies } from '../link/replies.ts';
 import { PipeTransport, WebSocketTransport, type GatewayTransport } from './transports.ts';
@@ -111,7 +112,8 @@ export class GatewayWebClient {
     if (type === 'event') return this.#events.onEvent({ event: textOf(event) ?? '', payload: fieldsOf(payload) });
     if (type !== 'res' || typeof id !== 'string') return;
     if (ok !== false) return this.#replies.resolve(id, fieldsOf(payload));
-    this.#replies.reject(id, new FrameworkError(textOf(error) ?? 'request failed', textOf(code) ?? 'CRON_RPC_FAILED'));
+    const reason = textOf(error) ?? 'request failed';
+    this.#replies.reject(id, new FrameworkError(diskFullText(reason) ?? reason, textOf(code) ?? 'CRON_RPC_FAILED'));
   }
 
   /** Leaves a pending handshake alone, because the transport reconnects by itself. */

@@ -1,4 +1,5 @@
 import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest';
+import { AGENT_START_LIMIT_MS } from '#shared/agent/runtime';
 import { encodeFrame } from '#shared/lib/frame-codec';
 import { ScriptedAgent } from '../testing/scripted-agent.ts';
 import { RezuveVovizClient } from './client.ts';
@@ -72,10 +73,10 @@ describe('connecting', () => {
     agent = running;
     agent.acknowledges = false;
     const silent = expect(client.connect()).rejects.toMatchObject({ code: 'FRAMEWORK_CONNECT_TIMEOUT' });
-    await vi.advanceTimersByTimeAsync(120_000);
+    await vi.advanceTimersByTimeAsync(AGENT_START_LIMIT_MS);
     await silent;
 
-    const dying = expect(client.connect()).rejects.toThrow('连接断开（未收到 connection.ack）');
+    const dying = expect(client.connect()).rejects.toThrow('助手在启动时中断');
     await vi.advanceTimersByTimeAsync(0);
     agent.die();
     await dying;

@@ -1,4 +1,5 @@
 import { randomUUID } from 'node:crypto';
+import { AGENT_START_LIMIT_MS } from '#shared/agent/runtime';
 import { BoundedMap } from '#shared/lib/bounded-map';
 import type { Fields } from '#shared/lib/fields';
 import { FrameworkError } from '../../errors.ts';
@@ -15,8 +16,6 @@ import {
 import { Replies } from './replies.ts';
 import type { E2aTransport, E2aTransportEvents } from './transport.ts';
 
-/** The agent unpacks and loads its tools on startup, which can be slow. */
-const CONNECT_TIMEOUT_MS = 120_000;
 const REQUEST_TIMEOUT_MS = 30_000;
 const ADMISSION_TIMEOUT_MS = 15_000;
 const INITIALIZE_TIMEOUT_MS = 10_000;
@@ -69,7 +68,7 @@ export class RezuveVovizClient {
     this.#deps = deps;
     this.#transport = deps.createTransport({
       onMessage: (message) => this.#receive(message),
-      onDisconnect: () => this.#drop('连接断开', '连接断开（未收到 connection.ack）'),
+      onDisconnect: () => this.#drop('连接断开', '助手在启动时中断，请稍后重试'),
       onReconnect: () => void this.connect().catch(() => undefined),
     });
   }
@@ -150,8 +149,8 @@ export class RezuveVovizClient {
     try {
       await this.#acknowledgement.wait(
         ACKNOWLEDGEMENT,
-        CONNECT_TIMEOUT_MS,
-        () => new FrameworkError('连接超时（未收到 connection.ack）', 'CONNECT_TIMEOUT'),
+        AGENT_START_LIMIT_MS,
+        () => new FrameworkError('助手启动的时间过长，请稍后重试', 'CONNECT_TIMEOUT'),
       );
     } catch (error) {
       this.#transport.disconnect();
