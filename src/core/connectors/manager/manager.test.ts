@@ -102,11 +102,17 @@ test("a command-line connector doesn't run while there are limits that its progr
 });
 
 test('an unbind says so if the vendor has not confirmed the sign-out', async () => {
-  const { manager, install } = setUpManager();
+  const { manager, install, entry, base } = setUpManager();
   const files = { 'tool.cjs': `if (process.argv[2] === 'logout') process.exit(1);\n${PROGRAM}` };
   await install({ ...MAIL, files });
   await manager.login('mail', key('x'));
-  expect(await manager.unbind('mail')).toMatchObject({ bound: false, warning: expect.stringContaining('没有确认') });
+  const unconfirmed = { bound: false, warning: expect.stringContaining('没有确认') };
+  expect(await manager.unbind('mail')).toMatchObject(unconfirmed);
+
+  // A program that was changed on disk is not run.
+  await manager.login('mail', key('x'));
+  appendFileSync(join(base, 'packages', entry('mail')!.directory, 'tool.cjs'), ' ');
+  expect(await manager.unbind('mail')).toMatchObject(unconfirmed);
 });
 
 test('an unbind that a sign-out interrupts still deletes the credentials', async () => {

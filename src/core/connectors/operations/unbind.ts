@@ -41,7 +41,7 @@ export async function unbind(context: ManagerContext, id: string): Promise<Conne
   });
 }
 
-/** Resolves to false if the vendor's program has failed to sign out. */
+/** Resolves to false if the vendor's program may have to sign out and hasn't. */
 async function removeSkillsAndLogOut(
   { sessions, packages, programs, drivers }: ManagerContext,
   session: ConnectorSession,
@@ -55,11 +55,14 @@ async function removeSkillsAndLogOut(
     await removeSkills(session, described);
     await sessions.updateEntry(session, id, () => ({ removedSkills: described.manifest.skills }));
   }
+  if (!described) return false;
+  const logout = isCliPackage(described) && described.config.lifecycle.logout;
+  if (!logout) return true;
   // The program of a package that was changed on disk is not run.
-  const pack = described && (await packages.active(session, id).catch(() => undefined));
-  if (!pack || !isCliPackage(pack) || !pack.config.lifecycle.logout) return true;
+  const pack = await packages.active(session, id).catch(() => undefined);
+  if (!pack || !isCliPackage(pack)) return false;
   const call = { signal, timeoutMs: LOGOUT_TIMEOUT_MS };
-  const result = await programs.cli(session, pack, pack.config.lifecycle.logout, call).catch(() => undefined);
+  const result = await programs.cli(session, pack, logout, call).catch(() => undefined);
   return result?.exitCode === 0;
 }
 

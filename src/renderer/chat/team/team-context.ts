@@ -34,7 +34,8 @@ export function useTeam(conversationId: string, messages: readonly ChatMessage[]
 
   useEffect(() => {
     if (!session.snapshotLoaded) return;
-    const { replayMemberOutputs, replayMemberWarnings } = useTeamStore.getState();
+    const { replayReplies, replayMemberOutputs, replayMemberWarnings } = useTeamStore.getState();
+    replayReplies(conversationId, messages);
     replayMemberOutputs(conversationId, messages);
     replayMemberWarnings(conversationId, messages);
   }, [conversationId, messages, session.snapshotLoaded]);

@@ -70,6 +70,22 @@ it('does not take a recorded status or question for a present one', async () => 
   expect(teams().bySession[id]?.pendingHumanPrompts ?? {}).toEqual({});
 });
 
+it('does not ask again after a restart what the user has answered', async () => {
+  const { teams, id } = await openTeam();
+  const asked = { conversationId: id, kind: 'human-prompt', action: 'human_prompt', prompt: '哪种颜色？' } as const;
+  const said = (createdAt: number): ChatMessage[] => [
+    { id: 'q', conversationId: id, role: 'user', blocks: [{ type: 'text', text: '蓝色' }], createdAt },
+  ];
+  const isAsked = () => Object.keys(teams().bySession[id]?.pendingHumanPrompts ?? {});
+  teams().replayReplies(id, said(5));
+  teams().replayEvents([{ ...asked, memberId: '我', timestamp: 10 }], false);
+  expect(isAsked()).toEqual(['我']);
+  teams().replayReplies(id, said(11));
+  expect(isAsked()).toEqual([]);
+  teams().replayEvents([{ ...asked, memberId: '我', timestamp: 10 }], false);
+  expect(isAsked()).toEqual([]);
+});
+
 it('shows a stored error as a warning until the member produces output or it is cleared', async () => {
   const { report, writer, teams, id } = await openTeam();
   await report('paused');

@@ -28,6 +28,8 @@ export interface TeamState {
   /** Applies what the agent has recorded. If no turn runs, members whose record ends with "busy" don't count as busy. */
   replayEvents(events: readonly TeamEvent[], isTurnRunning: boolean): void;
   clearHumanPrompt(sessionId: string, memberId: string): void;
+  /** The user's newest message has answered all earlier questions, also if the record still has them. */
+  replayReplies(sessionId: string, messages: readonly ChatMessage[]): void;
   replayMemberOutputs(sessionId: string, messages: readonly ChatMessage[]): void;
   replayMemberWarnings(sessionId: string, messages: readonly ChatMessage[]): void;
   clearMemberWarnings(sessionId: string): void;
@@ -39,6 +41,8 @@ interface Bookkeeping {
   snapshotAt: number;
   /** When the user last wrote to the team, which answers its questions and clears its warnings. */
   repliedAt: number;
+  /** When each human member was last asked. */
+  askedAt: Map<string, number>;
   /** By member id. */
   settleTimers: Map<string, ReturnType<typeof setTimeout>>;
 }
@@ -47,7 +51,9 @@ export function createTeamStore(zarn: Pick<ZarnApi, 'experts'>, userSwitch: User
   const books = new Map<string, Bookkeeping>();
 
   function bookOf(sessionId: string): Bookkeeping {
-    if (!books.has(sessionId)) books.set(sessionId, { snapshotAt: 0, repliedAt: 0, settleTimers: new Map() });
+    if (!books.has(sessionId)) {
+      books.set(sessionId, { snapshotAt: 0, repliedAt: 0, askedAt: new Map(), settleTimers: new Map() });
+    }
     return books.get(sessionId)!;
   }
 
@@ -116,6 +122,7 @@ export function createTeamStore(zarn: Pick<ZarnApi, 'experts'>, userSwitch: User
             isStale,
           );
           const member = findMember(team, memberOfEvent(event) ?? '');
+          if (event.kind === 'human-prompt' && member) bookOf(sessionId).askedAt.set(member.memberId, event.timestamp);
           if (event.kind !== 'member-status' || !member || isStale) return team;
           return changeMember(team, member, { status: settle(sessionId, member, event.status) });
         });
@@ -132,6 +139,13 @@ export function createTeamStore(zarn: Pick<ZarnApi, 'experts'>, userSwitch: User
             ? { ...team, pendingHumanPrompts: without(team.pendingHumanPrompts, memberId) }
             : team,
         );
+      },
+      replayReplies(sessionId, messages) {
+        const book = bookOf(sessionId);
+        book.repliedAt = Math.max(book.repliedAt, messages.findLast(({ role }) => role === 'user')?.createdAt ?? 0);
+        for (const [memberId, askedAt] of book.askedAt) {
+          if (askedAt < book.repliedAt) get().clearHumanPrompt(sessionId, memberId);
+        }
       },
       replayMemberOutputs: (sessionId, messages) => change(sessionId, (team) => withStoredMembers(team, messages)),
       replayMemberWarnings(sessionId, messages) {
