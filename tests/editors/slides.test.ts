@@ -504,9 +504,14 @@ test('table text is saved by the office application, whose failure leaves the fi
   for (const key of ['ArrowUp', 'Control+x', 'ArrowLeft', 'Control+v', 'ArrowDown', 'Delete']) {
     await page.keyboard.press(key);
   }
+  // What the application can't write goes along in the same save.
+  await editor.clearSelection();
+  await editor.showTab('切换');
+  await editor.field('切换效果').selectOption('fade');
   await typeInCell('350');
   await editor.state.getByText('已保存').waitFor();
   const slide = await slideOnDisk('表格.pptx', 2);
+  expect(slide).toContain('<p:fade');
   expect(slide.match(/(?<=<a:t>)[^<]+/g)).toEqual(['销售数据', '金额', '350']);
 
   // It deletes nothing.

@@ -30,8 +30,9 @@ export async function openDeck(
       editor.assignSlideEditorElementSourceIds(complete.assignedSourceIds);
       editor.acceptSave(complete.slides, { onlyTexts: false });
     }
+    editor.assignSlideEditorElementSourceIds(partial.assignedSourceIds);
     isRewriting = false;
-    editor.acceptSave(partial.slides, { onlyTexts: true });
+    editor.acceptSave(partial.slides, { onlyTexts: partial.hasOnlyTexts === true });
     opened = partial.nextBaseline();
     if (hasUnsavedChanges(opened, editor.getSlideEditorSlides())) document.markDirty();
   }

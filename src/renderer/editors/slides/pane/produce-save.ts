@@ -19,8 +19,10 @@ export interface ProducedSave {
   /** What the bytes were built from. */
   slides: EditorSlide[];
   assignedSourceIds?: Record<string, string>;
-  /** Some changes may be missing from the bytes. */
+  /** The bytes can't be built anew from the opened file, and some changes may be missing from them. */
   isPartial?: boolean;
+  /** The bytes have all changes to texts, but perhaps no others. */
+  hasOnlyTexts?: boolean;
   /** Describes the bytes, whatever the user has changed since they were built. */
   nextBaseline(): SurgicalBaseline;
 }
@@ -41,32 +43,45 @@ export async function produceSave(
     const delta = diffPptTheme(opened.theme, theme);
     if (hasPptThemeDelta(delta)) editor.applySlideEditorThemeDelta(delta);
     const slides = editor.getSlideEditorSlides();
-    const strict = buildSurgicalPptxBytes(opened, slides, { theme, viewportRatio });
-    if (!strict.ok) return await producePartialSave(saved(), slides, strict.reason, host);
-    const { bytes, assignedSourceIds } = strict;
-    const written = withSourceIds(slides, assignedSourceIds);
-    return {
-      bytes,
-      slides,
-      assignedSourceIds,
-      nextBaseline: () => refreshSurgicalBaseline(bytes, written, theme, viewportRatio),
+    const produce = (baseline: SurgicalBaseline): ProducedSave | string => {
+      const strict = buildSurgicalPptxBytes(baseline, slides, { theme, viewportRatio });
+      if (!strict.ok) return strict.reason;
+      const { bytes, assignedSourceIds } = strict;
+      const written = withSourceIds(slides, assignedSourceIds);
+      return {
+        bytes,
+        slides,
+        assignedSourceIds,
+        nextBaseline: () => refreshSurgicalBaseline(bytes, written, theme, viewportRatio),
+      };
     };
+    const produced = produce(opened);
+    if (typeof produced !== 'string') return produced;
+    return await producePartialSave({ previous: saved(), slides, reason: produced, produceRest: produce }, host);
   } catch (error) {
     await host.alert(`无法安全保存：${error instanceof Error ? error.message : String(error)}。\n\n${CANCELLED}`);
     return undefined;
   }
 }
 
+interface PartialSaveInput {
+  previous: SurgicalBaseline;
+  slides: EditorSlide[];
+  /** Why not everything can be written directly. */
+  reason: string;
+  /** Writes all that is missing from this file, or returns why it can't. */
+  produceRest(written: SurgicalBaseline): ProducedSave | string;
+}
+
 async function producePartialSave(
-  previous: SurgicalBaseline,
-  slides: EditorSlide[],
-  reason: string,
+  { previous, slides, reason, produceRest }: PartialSaveInput,
   host: SaveHost,
 ): Promise<ProducedSave | undefined> {
   const produced = (bytes: Uint8Array, operations?: PptEditOperation[]): ProducedSave => ({
     bytes,
     slides,
     isPartial: true,
+    hasOnlyTexts: true,
     nextBaseline: () =>
       refreshSurgicalBaseline(bytes, slides, previous.theme, previous.viewportRatio, { previous, operations }),
   });
@@ -81,13 +96,12 @@ async function producePartialSave(
     const result = await host.applyInOffice(office.operations);
     if (result.ok && result.base64) {
       const saved = produced(new Uint8Array(decodeBase64(result.base64)), office.operations);
-      // What can be written directly goes with the next save.
-      const rest = buildSurgicalPptxBytes(saved.nextBaseline(), slides, {});
-      if (!rest.ok) {
-        await host.alert(
-          `有些改动本机 Office 也无法写入（${rest.reason}），仍未保存，请在 PowerPoint/WPS 里完成。\n\n其他改动照常保存。`,
-        );
-      }
+      const complete = produceRest(saved.nextBaseline());
+      if (typeof complete !== 'string') return { ...complete, isPartial: true };
+      await host.alert(
+        `有些改动本机 Office 也无法写入（${complete}），仍未保存，请在 PowerPoint/WPS 里完成。\n\n` +
+          '这次只保存了文字、位置、大小和填充的改动，备注等其他改动也还没有保存。',
+      );
       return saved;
     }
     const error = (!result.ok && result.error) || '未知错误';
