@@ -4,6 +4,7 @@ import { afterEach, beforeEach, expect, test } from 'vitest';
 import type { ZarnApi } from '#shared/bridge/contract';
 import { type DevelopmentProxy, startProxy } from '../../dev/proxy.ts';
 import { audit } from '../support/audit.ts';
+import { chooseEnvironment, startCloudTask } from '../support/cloud-tasks.ts';
 import { computer, page, setUpJourney, startApp } from '../support/journey.ts';
 import { approve, authorize, headline, signIn, startTask } from '../support/person.ts';
 
@@ -114,8 +115,33 @@ test('sign-in and tasks work through a proxy, and a wrong proxy password is repo
   await page.getByRole('button', { name: '保存' }).click();
   await page.getByRole('button', { name: '继续' }).click();
   await page.getByText('已保存', { exact: true }).waitFor();
+  await page.keyboard.press('Escape');
+  await page.getByRole('dialog').waitFor({ state: 'detached' });
+  await page.getByTestId('chat-error').getByText('保存设置时重启了本地服务').waitFor();
+  await page.getByRole('button', { name: '设置', exact: true }).click();
+  await page.getByRole('button', { name: '网络', exact: true }).click();
   await testConnection(cloud, '连接失败（直连）：找不到主机 cloud.pelvodevu.test');
   expect(await computer.log()).not.toMatch(/p(@|%40)ss(:|%3A)word/);
+});
+
+test("the user's own model service neither interrupts a task in the cloud nor seems to answer it", async () => {
+  await startApp();
+  await signIn(page);
+  await startCloudTask(page, '慢');
+  await page.getByTestId('chat-answer').waitFor();
+  await page.getByRole('button', { name: '设置', exact: true }).click();
+  await page.getByRole('button', { name: '模型服务' }).click();
+  await page.getByText('自定义', { exact: true }).click();
+  await page.getByLabel('接口地址').fill('https://model.example/v1');
+  await page.getByLabel('密钥').fill('sk-example');
+  await page.getByLabel('默认模型').fill('example-model');
+  await save();
+  await page.keyboard.press('Escape');
+  await page.getByRole('button', { name: '选择模型：自动选择模型' }).waitFor();
+  await page.getByTestId('composer-stop').click();
+  await page.getByRole('button', { name: '新建任务' }).click();
+  await chooseEnvironment(page, '本地');
+  await page.getByRole('button', { name: '选择模型：example-model' }).waitFor();
 });
 
 test('sign-in pages use a proxy that was configured after the browser started', async () => {

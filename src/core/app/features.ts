@@ -122,6 +122,13 @@ export async function createFeatures(deps: FeaturesDeps) {
     },
     onConnectionNeeded: () => void frameworks.service.connectRezuveVoviz(),
     onAgentExit: () => mirror.endTurns(),
+    onRestart() {
+      // Other turns wait for the restart, or are explained where they began.
+      for (const turn of turns.all()) {
+        if (turn.starter === 'window' && turn.isWithAgent)
+          turn.stopReason ??= '保存设置时重启了本地服务，这个任务因此中断';
+      }
+    },
   });
 
   const drive: Drive = await createDrive({

@@ -60,6 +60,7 @@ beforeEach(async () => {
     onRulesBroken: () => {},
     onConnectionNeeded: () => {},
     onAgentExit: () => {},
+    onRestart: () => {},
     hasOpenTurn: () => false,
     userFolders: async () => [],
     folders: { path: platform.path, isPathUnderRoots: () => false },

@@ -82,6 +82,7 @@ beforeEach(async () => {
     onHealthChange: (health: RuntimeHealth) => void phases.push(health.phase),
     onConnectionNeeded,
     onAgentExit: () => {},
+    onRestart: () => {},
     hasOpenTurn: () => hasOpenTurn,
   });
   await enter();

@@ -26,6 +26,8 @@ export interface RuntimeServiceDeps extends ProcessRuntimeDeps {
   onConnectionNeeded(): void;
   /** Called when the agent's server has exited unexpectedly. */
   onAgentExit(): void;
+  /** Called before a restart that ends the running turns, because the user has saved settings. */
+  onRestart(): void;
   /** Whether a turn other than this one is being sent or is running, including a scheduled one. */
   hasOpenTurn(exceptId?: string): boolean;
 }
@@ -154,7 +156,9 @@ export class RuntimeService implements AgentControl, UserArea {
 
   restart(): Promise<void> {
     return this.#run(async (session) => {
-      if (session?.processes.getAgentChild()) await this.#stopAndStart(session);
+      if (!session?.processes.getAgentChild()) return;
+      this.#deps.onRestart();
+      await this.#stopAndStart(session);
     });
   }
 

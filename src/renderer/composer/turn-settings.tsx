@@ -2,7 +2,7 @@ import { Cloud, Folder } from 'lucide-react';
 import type { Conversation } from '#shared/chat/chat';
 import { DEFAULT_SESSION_PERMISSION } from '#shared/chat/permission';
 import { useAppStore } from '../store/index.ts';
-import { pickerSelection } from '../store/models.ts';
+import { CLOUD_CHOICE, pickerSelection } from '../store/models.ts';
 import { groupOf } from '../store/sidebar-groups.ts';
 import { isComposerInCloud } from '../store/uploads.ts';
 import { EnvSelect } from './env-select.tsx';
@@ -27,6 +27,7 @@ export function TurnSettings({ conversationId }: { conversationId: string | unde
   const { environment, switching, changeEnvironment } = useEnvironmentChoice();
   const isInCloud = useAppStore((state) => isComposerInCloud(state, conversationId));
   const isLocal = conversationId ? !isInCloud : environment === '本地';
+  const isChosenByCloud = useAppStore((state) => state.hasOwnService) && !isLocal;
 
   // A new conversation isn't listed until its first turn is accepted.
   const isUnlisted = conversationId !== undefined && !listed;
@@ -51,9 +52,9 @@ export function TurnSettings({ conversationId }: { conversationId: string | unde
       </LocalChrome>
       <span className={styles.gap} />
       <ModelSelect
-        value={model}
-        models={models}
-        disabled={isUnlisted}
+        value={isChosenByCloud ? CLOUD_CHOICE.model : model}
+        models={isChosenByCloud ? CLOUD_CHOICE.models : models}
+        disabled={isUnlisted || isChosenByCloud}
         onOpen={() => void refreshModels()}
         onChange={(modelId) => setModel(modelId, conversationId)}
       />

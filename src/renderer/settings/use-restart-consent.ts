@@ -5,6 +5,7 @@ import { useConsent } from '../store/use-consent.tsx';
 export function useRestartConsent() {
   const t = useT();
   return useConsent({
+    isLocal: true,
     title: t('restart.title'),
     desc: t('restart.desc'),
     confirmText: t('restart.confirm'),

@@ -8,6 +8,8 @@ export const AUTO_MODEL_ID = 'Auto-Model';
 const AUTO_MODEL_OPTION: ModelOption = { id: AUTO_MODEL_ID, label: '自动选择模型' };
 
 const NOTHING_LISTED = [AUTO_MODEL_OPTION];
+/** The cloud doesn't know the models of the user's own service, and chooses one by itself. */
+export const CLOUD_CHOICE = { model: 'auto', models: NOTHING_LISTED };
 
 export interface OfferedModels {
   models: ModelOption[];
@@ -18,6 +20,8 @@ export interface OfferedModels {
 export interface ModelsSlice extends OfferedModels {
   /** The preferred model for new tasks. "auto" lets the service choose. */
   model: string;
+  /** Whether the models are those of the user's own service, which only tasks on this computer use. */
+  hasOwnService: boolean;
   refreshModels(): Promise<void>;
   /** Sets the model of one conversation or, without an id, of new tasks. */
   setModel(modelId: string, conversationId?: string): void;
@@ -61,15 +65,20 @@ export function createModelsSlice({
 
   return {
     model: 'auto',
+    hasOwnService: false,
     models: NOTHING_LISTED,
     defaultModel: '',
     async refreshModels() {
       const { signal } = user;
       if (get().models === NOTHING_LISTED) offerCatalog();
-      const offered = await Promise.all([zarn.models.list(), zarn.models.getDefault()]).catch(() => undefined);
+      const offered = await Promise.all([
+        zarn.models.list(),
+        zarn.models.getDefault(),
+        zarn.rezuvevoviz.getModelConfig(),
+      ]).catch(() => undefined);
       if (signal.aborted || !offered) return;
-      const [models, defaultModel] = offered;
-      set({ models: resolvePickerModels(models), defaultModel });
+      const [models, defaultModel, { apiBase, accountApiBase }] = offered;
+      set({ models: resolvePickerModels(models), defaultModel, hasOwnService: apiBase !== accountApiBase });
       unbindGraySessionModels();
       void refreshFromCloud();
     },

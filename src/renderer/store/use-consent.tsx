@@ -2,6 +2,7 @@ import { useState } from 'react';
 import { isRunActive } from '../chat-model/run.ts';
 import { ConfirmModal } from '../ui/confirm-modal.tsx';
 import { useAppStore } from './index.ts';
+import { isComposerInCloud } from './uploads.ts';
 
 interface Question {
   title: string;
@@ -10,12 +11,17 @@ interface Question {
   cancelText: string;
 }
 
-/** Asks for confirmation before an action that ends running tasks. Skips the dialog if none is running. */
-export function useConsent(question: Question) {
+/**
+ * Asks for confirmation before an action that ends running tasks, or only those on this computer. Skips the dialog if
+ * none is running.
+ */
+export function useConsent({ isLocal = false, ...question }: Question & { isLocal?: boolean }) {
   const [answer, setAnswer] = useState<(isConfirmed: boolean) => void>();
 
   async function askConsent({ isOtherWorkRunning = false } = {}): Promise<boolean> {
-    if (!isOtherWorkRunning && !Object.values(useAppStore.getState().runs).some(isRunActive)) return true;
+    const state = useAppStore.getState();
+    const isEnded = (id: string) => isRunActive(state.runs[id]) && !(isLocal && isComposerInCloud(state, id));
+    if (!isOtherWorkRunning && !Object.keys(state.runs).some(isEnded)) return true;
     const isConfirmed = await new Promise<boolean>((resolve) => setAnswer(() => resolve));
     setAnswer(undefined);
     return isConfirmed;

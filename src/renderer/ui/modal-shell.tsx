@@ -37,7 +37,10 @@ export function ModalShell({ children, onClose, width, label, placement, raised 
     if (opener === document.body) return false;
     // A choice in the dialog may have opened a task, or a place in the open one, where the user goes on writing.
     const hasLeft = currentVisit() !== openedAt;
-    if (!hasLeft && opener instanceof HTMLElement && opener.isConnected) return focusAfter(opener) ?? opener;
+    // A button that is busy with what this dialog has confirmed can't have the focus.
+    const isBusy = outerDialog && opener?.matches(':disabled');
+    const canReturn = opener instanceof HTMLElement && opener.isConnected && !isBusy;
+    if (!hasLeft && canReturn) return focusAfter(opener) ?? opener;
     if (outerDialog?.isConnected) return outerDialog;
     // The default after a menu is its trigger. After anything else that is gone, it would be an earlier dialog's opener.
     if (opener?.closest('[role="menu"]')) return focusAfter(document.body) ?? true;

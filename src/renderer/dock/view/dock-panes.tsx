@@ -3,7 +3,7 @@ import { zarn } from '../../bridge/zarn.ts';
 import { useUnsavedTabs } from '../../store/unsaved-tabs.ts';
 import { Button } from '../../ui/button.tsx';
 import type { DockState } from '../dock-store.ts';
-import { dockRegistry, useDockStore } from '../index.ts';
+import { dockPackages, dockRegistry, useDockStore } from '../index.ts';
 import type { DockPaneContext, DockPaneProps } from '../pane.ts';
 import styles from './workspace-dock.module.css';
 
@@ -56,9 +56,10 @@ export function PaneSlot({ ctx, ...pane }: Omit<DockPluginPaneProps, 'ctx'> & { 
 const DockPluginPane = memo(function DockPluginPane({ pluginId, ...props }: DockPluginPaneProps) {
   const plugin = dockRegistry.getDockPlugin(pluginId);
   if (plugin) return <plugin.createPane {...props} />;
+  const name = dockPackages.packageRecords.get(pluginId)?.title ?? pluginId;
   return (
     <p className={styles.notice}>
-      {`插件「${pluginId}」已禁用或卸载——此页签保留至关闭；重新启用插件后新页签恢复完整能力。`}
+      {`插件「${name}」已禁用或卸载——此页签保留至关闭；重新启用插件后新页签恢复完整能力。`}
     </p>
   );
 });

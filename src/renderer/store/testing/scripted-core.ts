@@ -265,7 +265,18 @@ export class ScriptedCore {
       getTeamSnapshot: () => this.team,
     },
     models: { list: () => this.models, getDefault: () => this.defaultModel },
-    rezuvevoviz: { health: () => ({ phase: 'running', checkedAt: Date.now() }) },
+    rezuvevoviz: {
+      health: () => ({ phase: 'running', checkedAt: Date.now() }),
+      getModelConfig: () => ({
+        apiBase: '',
+        accountApiBase: '',
+        modelName: '',
+        provider: '',
+        customHeaders: '',
+        hasApiKey: false,
+        configured: true,
+      }),
+    },
     workspaces: {
       list: async () => {
         const workspaces = structuredClone(this.workspaces);
