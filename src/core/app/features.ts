@@ -122,12 +122,17 @@ export async function createFeatures(deps: FeaturesDeps) {
     },
     onConnectionNeeded: () => void frameworks.service.connectRezuveVoviz(),
     onAgentExit: () => mirror.endTurns(),
-    onRestart() {
-      // Other turns wait for the restart, or are explained where they began.
-      for (const turn of turns.all()) {
-        if (turn.starter === 'window' && turn.isWithAgent)
-          turn.stopReason ??= '保存设置时重启了本地服务，这个任务因此中断';
-      }
+    async endTurnsForRestart() {
+      const { service } = frameworks;
+      // A turn that is being sent waits for the restart.
+      const ended = turns.all().flatMap((turn) => {
+        const { starter, isWithAgent, conversationId: id } = turn;
+        if (starter !== 'window' || !isWithAgent || !id || service.conversationFramework(id).mode === 'cloud')
+          return [];
+        turn.stopReason ??= '保存设置时重启了本地服务，这个任务因此中断';
+        return service.getDovrinFramework().endTurns(id);
+      });
+      await Promise.all(ended);
     },
   });
 

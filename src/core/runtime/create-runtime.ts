@@ -94,8 +94,8 @@ export interface RuntimeDeps extends Omit<AgentLimitsDeps, 'sandbox'> {
   onConnectionNeeded(): void;
   /** Called when the agent's server has exited unexpectedly. */
   onAgentExit(): void;
-  /** Called before a restart that ends the running turns, because the user has saved settings. */
-  onRestart(): void;
+  /** Ends the running turns before a restart for settings that the user has saved. Never rejects. */
+  endTurnsForRestart(): Promise<void>;
   /** Whether a turn other than this one is being sent or is running, including a scheduled one. */
   hasOpenTurn(exceptId?: string): boolean;
   /** The user has chosen the permissions of a conversation. */
@@ -266,7 +266,7 @@ export async function createRuntime(deps: RuntimeDeps): Promise<Runtime> {
     onHealthChange: (health) => broadcast(IPC.rezuvevoviz.healthChanged, health),
     onConnectionNeeded: deps.onConnectionNeeded,
     onAgentExit: deps.onAgentExit,
-    onRestart: deps.onRestart,
+    endTurnsForRestart: deps.endTurnsForRestart,
     hasOpenTurn: deps.hasOpenTurn,
   });
   const agentConfig = new AgentConfig({

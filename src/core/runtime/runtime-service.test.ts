@@ -82,7 +82,7 @@ beforeEach(async () => {
     onHealthChange: (health: RuntimeHealth) => void phases.push(health.phase),
     onConnectionNeeded,
     onAgentExit: () => {},
-    onRestart: () => {},
+    endTurnsForRestart: async () => {},
     hasOpenTurn: () => hasOpenTurn,
   });
   await enter();

@@ -13,6 +13,8 @@ import type { OstrumRuntime } from './sidecar/ostrum-runtime.ts';
 
 const CHECK_INTERVAL_MS = 30_000;
 const IDLE_POLL_MS = 500;
+/** An agent that hangs is restarted nonetheless. */
+const END_TURNS_TIMEOUT_MS = 3000;
 /** The system's proxy can come and go all the time, such as with a VPN that keeps losing its connection. */
 const PROXY_RESTART_INTERVAL_MS = 5 * 60_000;
 /** A proxy script can take minutes. */
@@ -26,8 +28,8 @@ export interface RuntimeServiceDeps extends ProcessRuntimeDeps {
   onConnectionNeeded(): void;
   /** Called when the agent's server has exited unexpectedly. */
   onAgentExit(): void;
-  /** Called before a restart that ends the running turns, because the user has saved settings. */
-  onRestart(): void;
+  /** Ends the running turns before a restart for settings that the user has saved. Never rejects. */
+  endTurnsForRestart(): Promise<void>;
   /** Whether a turn other than this one is being sent or is running, including a scheduled one. */
   hasOpenTurn(exceptId?: string): boolean;
 }
@@ -157,7 +159,7 @@ export class RuntimeService implements AgentControl, UserArea {
   restart(): Promise<void> {
     return this.#run(async (session) => {
       if (!session?.processes.getAgentChild()) return;
-      this.#deps.onRestart();
+      await withTimeout(this.#deps.endTurnsForRestart(), END_TURNS_TIMEOUT_MS, () => undefined);
       await this.#stopAndStart(session);
     });
   }

@@ -1,5 +1,5 @@
 import { Dialog } from '@base-ui/react/dialog';
-import { type ReactNode, useState } from 'react';
+import { type ReactNode, useEffect, useState } from 'react';
 import { useClickGuard } from './click-guard.ts';
 import { composerField, focusAfter } from './resting-focus.ts';
 import { focusedControl } from './returned-focus.ts';
@@ -33,14 +33,16 @@ export function ModalShell({ children, onClose, width, label, placement, raised 
   const [outerDialog] = useState(() => opener?.closest<HTMLElement>('[role="dialog"]'));
   const [openedAt] = useState(currentVisit);
   const hasJustOpened = useClickGuard('dialog');
+  // The opener can't have the focus while it is busy with what this dialog has confirmed. Keys would then go nowhere.
+  useEffect(() => {
+    const keepKeys = () => document.activeElement === document.body && outerDialog?.focus({ preventScroll: true });
+    return () => void setTimeout(keepKeys);
+  }, [outerDialog]);
   function focusOpener(): HTMLElement | boolean {
     if (opener === document.body) return false;
     // A choice in the dialog may have opened a task, or a place in the open one, where the user goes on writing.
     const hasLeft = currentVisit() !== openedAt;
-    // A button that is busy with what this dialog has confirmed can't have the focus.
-    const isBusy = outerDialog && opener?.matches(':disabled');
-    const canReturn = opener instanceof HTMLElement && opener.isConnected && !isBusy;
-    if (!hasLeft && canReturn) return focusAfter(opener) ?? opener;
+    if (!hasLeft && opener instanceof HTMLElement && opener.isConnected) return focusAfter(opener) ?? opener;
     if (outerDialog?.isConnected) return outerDialog;
     // The default after a menu is its trigger. After anything else that is gone, it would be an earlier dialog's opener.
     if (opener?.closest('[role="menu"]')) return focusAfter(document.body) ?? true;
