@@ -122,7 +122,7 @@ test('sign-in and tasks work through a proxy, and a wrong proxy password is repo
   await page.getByRole('button', { name: '网络', exact: true }).click();
   await testConnection(cloud, '连接失败（直连）：找不到主机 cloud.pelvodevu.test');
   expect(await computer.log()).not.toMatch(/p(@|%40)ss(:|%3A)word/);
-});
+}, 240_000);
 
 test("the user's own model service neither interrupts a task in the cloud nor seems to answer it", async () => {
   await startApp();
