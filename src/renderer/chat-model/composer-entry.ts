@@ -34,6 +34,8 @@ export interface ComposerEntry {
    * "stopped" if they have stopped this message itself, so it is only sent when they say so.
    */
   hold?: 'waiting' | 'stopped';
+  /** The id of another device's question. This message is sent once that one's turn has ended. */
+  behind?: string;
 }
 
 export function entryFromDraft(

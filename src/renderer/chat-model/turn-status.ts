@@ -19,7 +19,7 @@ export interface TurnRunState {
 const ELSEWHERE_SILENCE_MS = 5 * 60_000;
 
 /** Whether another device is working on the turn. This window has no run for it. */
-export function isRunningElsewhere({ user }: ChatTurn, now = Date.now()): boolean {
+export function isRunningElsewhere({ user }: Pick<ChatTurn, 'user'>, now = Date.now()): boolean {
   return now - (user?.runningElsewhereAt ?? -Infinity) < ELSEWHERE_SILENCE_MS;
 }
 

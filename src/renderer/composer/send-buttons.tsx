@@ -1,6 +1,7 @@
 import { ArrowUp, Square } from 'lucide-react';
 import { isRunActive } from '../chat-model/run.ts';
 import { useAppStore } from '../store/index.ts';
+import { questionElsewhere } from '../store/queue.ts';
 import { useClickGuard } from '../ui/click-guard.ts';
 import { Spinner } from '../ui/spinner.tsx';
 import { focusComposer } from './editing-surface.tsx';
@@ -18,13 +19,15 @@ export function SendButtons({ conversationId = '', canSend, onSend }: SendButton
     const run = runs[conversationId];
     return isRunActive(run) ? run.status : preparingSends[conversationId] && 'preparing';
   });
+  // It can't be stopped from here, because the cloud doesn't tell its id.
+  const isBusyElsewhere = useAppStore((state) => questionElsewhere(state, conversationId) !== undefined);
   const abortConversation = useAppStore((state) => state.abortConversation);
   const isStopping = activeStatus === 'stopping';
   // It takes the place of the send button, also after a message for the queue.
   const isInItsPlace = Boolean(activeStatus) && !canSend;
   const isGuarded = useClickGuard(isInItsPlace ? conversationId : '') && isInItsPlace;
   const stopLabel = isStopping ? '正在停止' : '停止';
-  const sendLabel = activeStatus ? '加入队列' : '发送';
+  const sendLabel = activeStatus || isBusyElsewhere ? '加入队列' : '发送';
 
   function stop(): void {
     void abortConversation(conversationId);

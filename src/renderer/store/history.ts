@@ -147,6 +147,7 @@ export function createHistorySlice(context: StoreContext): HistorySlice {
     const reconciled = reconcileRunWithHistory(run, messages, { backfillOutput: !isTeam });
     runs.change(conversationId, settleRun(reconciled, messages));
     if (lacksQuestion(run, messages)) rereadForQuestion(conversationId);
+    get().onHistoryRead(conversationId);
   }
 
   /** A scheduled run is announced before the agent has stored its question, and may then be silent for long. */

@@ -1,5 +1,6 @@
 import { afterEach, beforeEach, expect, it, onTestFinished, vi } from 'vitest';
 import { IPC } from '#shared/bridge/contract';
+import type { ChatMessage } from '#shared/chat/chat';
 import { RISK_REJECTED } from '#shared/chat/risk';
 import { CONNECTOR_CATALOG } from '#shared/connectors/catalog';
 import type { ConnectorDefinition } from '#shared/connectors/connectors';
@@ -253,6 +254,75 @@ it('sends a question that was refused because the phone asked at the same moment
   core.push(IPC.chat.stream, { ...phone, type: 'done' });
   await vi.advanceTimersByTimeAsync(100);
   expect([sent(), waiting()]).toEqual([['一', '一'], []]);
+});
+
+/** Lets another device ask in the open task, which is a cloud task. */
+async function askElsewhere({ core, state, id }: Awaited<ReturnType<typeof openQueue>>, syncInteractionId: string) {
+  const text = (value: string) => [{ type: 'text' as const, text: value }];
+  const message = { conversationId: id, createdAt: Date.now() + 1, syncInteractionId };
+  const question: ChatMessage = {
+    ...message,
+    id: `${syncInteractionId}:user`,
+    role: 'user',
+    blocks: text('手机上的问题'),
+  };
+  question.runningElsewhereAt = Date.now();
+  core.historyOf(id).push(question);
+  await state().refreshConversationMessages(id);
+  return (outcome?: ChatMessage['outcome']) => {
+    delete question.runningElsewhereAt;
+    const answer: ChatMessage = {
+      ...message,
+      id: `${syncInteractionId}:assistant`,
+      role: 'assistant',
+      blocks: text('好'),
+      outcome,
+    };
+    core.historyOf(id).splice(core.historyOf(id).indexOf(question) + 1, 0, answer);
+  };
+}
+
+it.each([
+  ['after its end', undefined, ['二']],
+  ['not after a stop', 'aborted' as const, []],
+])('waits for a cloud turn of another device, and is sent %s', async (_, outcome, expected) => {
+  const window = await openQueue();
+  const { core, state, id, submit, waiting, sent } = window;
+  submit('一');
+  await settled();
+  core.lastTurn(id).emit({ type: 'error', error: '坏了' });
+  const end = await askElsewhere(window, 'a');
+  submit('二', '三');
+  await settled();
+  expect([sent(), waiting(), willQueueGoOn(state(), id)]).toEqual([['一'], ['二', '三'], true]);
+
+  // A long command may send nothing for minutes.
+  vi.setSystemTime(Date.now() + 10 * 60_000);
+  end(outcome);
+  await state().refreshConversationMessages(id);
+  await settled();
+  expect(sent().slice(1)).toEqual(expected);
+
+  // What is left waits for the answer to that question, which fails.
+  if (!outcome) core.lastTurn(id).emit({ type: 'error', error: '坏了' });
+  await state().refreshConversationMessages(id);
+  await settled();
+  expect(sent().slice(1)).toEqual(expected);
+});
+
+it('also waits for what the other device asks next', async () => {
+  const window = await openQueue();
+  const { state, id, submit, sent } = window;
+  const end = await askElsewhere(window, 'a');
+  submit('一');
+  end();
+  const endNext = await askElsewhere(window, 'b');
+  await settled();
+  expect(sent()).toEqual([]);
+  endNext();
+  await state().refreshConversationMessages(id);
+  await settled();
+  expect(sent()).toEqual(['一']);
 });
 
 it('goes on when the window opens again, if the turn has succeeded meanwhile', async () => {

@@ -1,5 +1,5 @@
 import type { NamedPath } from '#shared/bridge/files';
-import type { MissedTurn } from '#shared/chat/chat';
+import type { ChatMessage, MissedTurn } from '#shared/chat/chat';
 import { isPastedPicture } from '#shared/chat/titles';
 import type { SendContext } from '#shared/chat/user-context';
 import { errorMessage } from '#shared/lib/errors';
@@ -7,6 +7,7 @@ import { isCloudAttachmentPath } from '../chat-model/cloud-attachment-path.ts';
 import { fileKey, type UploadStates } from '../chat-model/composer-draft.ts';
 import type { ComposerEntry } from '../chat-model/composer-entry.ts';
 import { type ChatRun, isRunActive, sendsNext, type TerminalRunStatus } from '../chat-model/run.ts';
+import { isRunningElsewhere } from '../chat-model/turn-status.ts';
 import type { AppState } from './app-store.ts';
 import { cloudTaskPaths, describeForCloud, findFilesToAdd, noteSentFiles, settleFilesOf } from './cloud-task-files.ts';
 import type { StoreContext } from './context.ts';
@@ -46,6 +47,8 @@ export interface QueueSlice {
   onRunTerminal(conversationId: string, status: TerminalRunStatus): void;
   /** As `onRunTerminal`, for a turn that ended while the window was closed. */
   onMissedTurn(turn: MissedTurn): void;
+  /** As `onRunTerminal`, for a turn of another device, whose end only the history tells. */
+  onHistoryRead(conversationId: string): void;
 }
 
 /** The files of an entry, with their uploads. */
@@ -57,12 +60,23 @@ interface Attachments {
 /** The entries that are sent by themselves, in this order. */
 export const entriesToSend = (queue: readonly ComposerEntry[] = []) => queue.filter(({ hold }) => hold !== 'stopped');
 
+/** The conversation's newest question, if another device is working on it. This window has no run for such a turn. */
+export function questionElsewhere({ messages }: AppState, conversationId: string): ChatMessage | undefined {
+  const user = messages[conversationId]?.findLast(({ role }) => role === 'user');
+  return isRunningElsewhere({ user }) ? user : undefined;
+}
+
 /** Whether a queued message is sent by itself, once its files are uploaded or the running turn has ended. */
-export function willQueueGoOn({ runs, queuedSends, preparingSends }: AppState, conversationId: string): boolean {
-  if (preparingSends[conversationId]) return true;
-  const run = runs[conversationId];
-  const [first] = entriesToSend(queuedSends[conversationId]);
-  if (!first || !isRunActive(run)) return false;
+export function willQueueGoOn(state: AppState, conversationId: string): boolean {
+  if (state.preparingSends[conversationId]) return true;
+  const run = state.runs[conversationId];
+  const entries = entriesToSend(state.queuedSends[conversationId]);
+  const [first] = entries;
+  if (!first) return false;
+  if (!isRunActive(run)) {
+    const elsewhere = questionElsewhere(state, conversationId);
+    return elsewhere !== undefined && entries.some(({ behind, hold }) => !hold && behind === elsewhere.id);
+  }
   return run.status === 'stopping' ? !first.hold : sendsNext(run, first.createdAt);
 }
 
@@ -254,7 +268,13 @@ export function createQueueSlice(context: StoreContext): QueueSlice {
     status: TerminalRunStatus,
   ): void {
     const [entry] = entriesToSend(queueOf(conversationId));
-    if (entry && run && sendsNext(run, entry.createdAt, status)) void runDispatch(conversationId, entry, true);
+    if (!entry || !run || !sendsNext(run, entry.createdAt, status)) return;
+    const behind = questionElsewhere(get(), conversationId)?.id;
+    if (!behind) return void runDispatch(conversationId, entry, true);
+    setQueue(
+      conversationId,
+      queueOf(conversationId).map((each) => (each === entry ? released({ ...entry, behind }) : each)),
+    );
   }
 
   return {
@@ -267,6 +287,11 @@ export function createQueueSlice(context: StoreContext): QueueSlice {
       if (queueOf(conversationId).length >= QUEUED_SENDS_MAX) {
         showToast(`排队已满（最多 ${QUEUED_SENDS_MAX} 条），请等待本轮结束后再发送`, 3000);
         return false;
+      }
+      const elsewhere = isRunActive(run) ? undefined : questionElsewhere(get(), conversationId);
+      if (elsewhere) {
+        insert({ ...entry, behind: elsewhere.id });
+        return true;
       }
       // After a stop or a failure, what the user writes next is a correction, and what was on hold follows it.
       if (!isRunActive(run) && !get().preparingSends[conversationId]) holdQueue(conversationId);
@@ -326,6 +351,24 @@ export function createQueueSlice(context: StoreContext): QueueSlice {
       if (!sendPrioritized(conversationId)) sendWaiting(conversationId, run, status);
     },
     onMissedTurn: (turn) => sendWaiting(turn.conversationId, turn, turn.hasFailed ? 'error' : 'completed'),
+    onHistoryRead(conversationId) {
+      const entry = queueOf(conversationId).find(({ behind, hold }) => behind && !hold);
+      const messages = get().messages[conversationId] ?? [];
+      const question = entry && messages.find(({ id }) => id === entry.behind);
+      if (!question || question.runningElsewhereAt) return;
+      const { syncInteractionId } = question;
+      const isStopped = messages.some(
+        (message) => message.syncInteractionId === syncInteractionId && message.outcome === 'aborted',
+      );
+      // Whoever stops a turn wants nothing more to happen.
+      if (isStopped) return;
+      // The other device may have sent the next message of its own queue. Otherwise, the others here wait for this one.
+      const behind = questionElsewhere(get(), conversationId)?.id;
+      const queue = queueOf(conversationId).map((each) => ({ ...each, behind: each.behind && behind }));
+      setQueue(conversationId, queue);
+      const due = queue.find(({ id }) => id === entry.id);
+      if (!behind) void runDispatch(conversationId, due, true);
+    },
   };
 }
 
