@@ -125,7 +125,9 @@ export function createSend(deps: SendDeps) {
       const failure = { type: 'error', error: errorMessage(error), errorCode: code } as const;
       const end = code === 'FRAMEWORK_CANCELLED' ? ({ type: 'aborted' } as const) : failure;
       deps.broadcast(IPC.chat.stream, { ...end, conversationId, runId, isUnsent: true });
-      if (end.type === 'error') void deps.notifications.maybeNotifyTaskFailed(conversationId);
+      // If the phone has asked at the same moment, the task goes on, and the question follows.
+      const isOver = deps.turns.of(conversationId).length === 0;
+      if (end.type === 'error' && isOver) void deps.notifications.maybeNotifyTaskFailed(conversationId);
       log.writeAudit({ ...audit, result: 'failed', errorCode: code ?? 'SEND_FAILED' });
       throw error;
     } finally {

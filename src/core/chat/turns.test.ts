@@ -155,6 +155,16 @@ test('rolls back billing and the trace when the agent rejects a send', async () 
   ]);
 });
 
+test('does not call a task failed because a question gave way to one of the phone', async () => {
+  const { steps, framework, chat, register } = setUp();
+  framework.chat.send = async () => {
+    register.begin({ id: 'phone', starter: 'phone', conversationId: 'c' });
+    throw new Error('忙');
+  };
+  await expect(chat.send('c', '你好', options)).rejects.toThrow('忙');
+  expect(steps).not.toContain('failure notified');
+});
+
 test('lists running turns for a reopened window and pushes how they end', async () => {
   const { steps, shown, framework, chat, sink } = setUp();
   const openIds = () => (chat.listOpenTurns() as OpenTurn[]).map(({ runId }) => runId);

@@ -240,7 +240,7 @@ it('keeps a paused queue on hold while turns of the phone or a schedule end', as
 });
 
 it('sends a question that was refused because the phone asked at the same moment, after its turn', async () => {
-  const { core, id, submit, waiting, sent } = await openQueue();
+  const { core, state, id, submit, waiting, sent } = await openQueue();
   const phone = { conversationId: id, runId: 'phone' };
   core.onSend = async () => {
     core.onSend = () => {};
@@ -250,7 +250,7 @@ it('sends a question that was refused because the phone asked at the same moment
   };
   submit('一');
   await vi.advanceTimersByTimeAsync(100);
-  expect(waiting()).toEqual(['一']);
+  expect([waiting(), state().chatSendNotice]).toEqual([['一'], undefined]);
   core.push(IPC.chat.stream, { ...phone, type: 'done' });
   await vi.advanceTimersByTimeAsync(100);
   expect([sent(), waiting()]).toEqual([['一', '一'], []]);

@@ -319,8 +319,9 @@ export function createQueueSlice(context: StoreContext): QueueSlice {
     returnSendingEntry(conversationId, position = 0) {
       const sending = get().sendingEntries[conversationId];
       if (!sending) return;
-      // The phone has asked at the same moment. This question follows that turn.
+      // The phone has asked at the same moment. This question follows that turn, so nothing is left for the user to do.
       const isBehind = isRunActive(get().runs[conversationId]);
+      if (isBehind) get().clearChatSendNotice();
       const entry = isBehind ? { ...sending, createdAt: Date.now() } : sending;
       setSending(conversationId, undefined);
       if (entry.hold) insert(entry);
