@@ -105,6 +105,8 @@ test('a turn that another device is working on is not shown as finished', () => 
   expect(turnRunHeadline(undefined, [], elsewhere, undefined, now).text).toBe('正在生成 1 分 05 秒');
   elsewhere.user.runningElsewhereAt -= 60 * 60_000;
   expect(turnRunHeadline(undefined, [], elsewhere, undefined, now).text).toBe('没有收到新的进展');
+  const cutOff = { id: 'b', user: { ...asked, id: 'r:user', runningElsewhereAt: 0 }, responses: [] };
+  expect(turnRunHeadline(undefined, [], cutOff, undefined, now).text).toBe('没有收到新的进展');
 });
 
 const text = (value: string, trace?: BlockOf<'text'>['trace']): BlockOf<'text'> => ({

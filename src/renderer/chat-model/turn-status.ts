@@ -39,9 +39,10 @@ export function resolveTurnRun(
   }
   const isAborted = hasOutcome(turn, 'aborted');
   if (!hasFailed && !isAborted && turn.user?.stopRequest) return { status: 'stopping', startedAt: turn.user.createdAt };
-  const isOpen = turn.user?.runningElsewhereAt !== undefined || hasOutcome(turn, 'open');
+  const isElsewhere = turn.user?.runningElsewhereAt !== undefined;
+  const isOpen = isElsewhere || hasOutcome(turn, 'open');
   const { runId, syncId } = turn.user ? turnIdsOf(turn.user) : {};
-  if (!hasFailed && !isAborted && isOpen && syncId !== undefined && runId === undefined) {
+  if (!hasFailed && !isAborted && isOpen && syncId !== undefined && (isElsewhere || runId === undefined)) {
     return { status: isRunningElsewhere(turn) ? 'running' : 'silent', startedAt: turn.user!.createdAt };
   }
   // An unfinished answer of this computer without a live run was cut off.

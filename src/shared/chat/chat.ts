@@ -132,7 +132,10 @@ export interface ChatMessage {
   memberName?: string;
   /** In a team timeline, marks a record of a member's tool activity. */
   memberTool?: true;
-  /** Set on a user message whose turn has not ended: when another device was last seen working on it. */
+  /**
+   * Set on a user message whose turn has not ended: when another device was last seen working on it. It is 0 if nobody
+   * knows what became of a turn that the cloud agent had begun for this computer.
+   */
   runningElsewhereAt?: number;
   /** Set on a user message whose turn is being stopped while this window has no run for it. */
   stopRequest?: { runId?: string; requestedAt: number };

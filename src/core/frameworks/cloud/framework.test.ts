@@ -2,6 +2,7 @@ import { existsSync, mkdirSync, readdirSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { expect, onTestFinished, test, vi } from 'vitest';
 import type { DownloadCloudFile } from '#core/drive';
+import type { ConversationReportSink } from '#core/reports';
 import { type FrameworkEvent, isTerminalEvent } from '#shared/chat/events';
 import { STEP_INFO_NAME, STEP_INFO_NAMESPACE } from '#shared/mirror/protocol';
 import type { CronFacet } from '../contract.ts';
@@ -263,6 +264,16 @@ test("a conversation is empty only if the cloud says so, and its stored messages
   await expect(framework.chat.getHistoryPage(id, { cursor: null, limit: 0, strict: true })).rejects.toThrow('offline');
   await ask('t');
   expect(await framework.chat.getMessages(id, 0, { strict: true })).toHaveLength(1);
+});
+
+test('a question whose answer was cut off by a crash is not left without a state while the cloud is away', async () => {
+  const reportSink = { beginTurn: () => 'sync', endTurn() {} } as unknown as ConversationReportSink;
+  const { client, store, framework, id, ask } = await setUp({ reportSink });
+  await ask('t');
+  expect((await framework.chat.getMessages(id))[0]).not.toHaveProperty('runningElsewhereAt');
+  const historyLoader = () => Promise.reject(new Error('offline'));
+  const next = new CloudFramework({ onEvent() {} }, { conn: client, store, cron: {} as CronFacet, historyLoader });
+  expect(await next.chat.getMessages(id)).toMatchObject([{ id: 't:user', runningElsewhereAt: 0 }]);
 });
 
 test('a send that fails or is stopped while connecting leaves nothing behind', async () => {

@@ -232,8 +232,13 @@ export class CloudFramework implements AgentFramework {
       if (strict && this.#options.store.getMessages(conversationId).length === 0) throw error;
     }
     const messages = withTimesInOrder(this.#options.store.getMessages(conversationId));
+    const running = this.#turns.of(conversationId);
+    const last = messages.at(-1);
+    // The application was killed during the turn. The cloud may have gone on, but can't be asked now.
+    const isCutOff = !running && last?.role === 'user' && turnIdsOf(last).runId !== undefined;
+    if (isCutOff) return messages.with(-1, { ...last, runningElsewhereAt: 0 });
     // A window that opens during the answer has missed its beginning.
-    const answer = this.#turns.of(conversationId)?.answerSoFar();
+    const answer = running?.answerSoFar();
     const isStored =
       answer && messages.some((each) => each.role === 'assistant' && isSameTurn(turnIdsOf(each), turnIdsOf(answer)));
     return answer && !isStored ? [...messages, answer] : messages;
