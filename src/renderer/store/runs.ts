@@ -1,9 +1,12 @@
+import type { OpenTurn } from '#shared/chat/chat';
 import { isStreamFresh } from '../chat-model/run-history.ts';
 import {
   type ChatRun,
   isRunActive,
+  pendingApprovals,
   runEndedWithoutOutput,
   runWaitsForUser,
+  STATUS_OF_OPEN_TURN,
   type TerminalRunStatus,
 } from '../chat-model/run.ts';
 import type { StoreContext } from './context.ts';
@@ -74,6 +77,7 @@ export function createRunKeeper(context: Omit<StoreContext, 'runs'>): RunKeeper 
   async function reconcileRunAfterSilence(conversationId: string): Promise<void> {
     const silent = get().runs[conversationId];
     const openTurns = await zarn.chat.listOpenTurns().catch(() => undefined);
+    if (silent && runWaitsForUser(silent) && !(await hasGoneOn(silent, openTurns))) return;
     // How a question that is still being sent ends, the send tells.
     const isOver = silent?.isAskedHere && silent.runId && openTurns?.every(({ runId }) => runId !== silent.runId);
     await get().refreshConversationMessages(conversationId);
@@ -81,6 +85,23 @@ export function createRunKeeper(context: Omit<StoreContext, 'runs'>): RunKeeper 
     const run = get().runs[conversationId];
     if (!isOver || !isRunActive(run) || run.runId !== silent.runId) return;
     get().handleStreamEvent({ type: 'error', conversationId, runId: run.runId, error: UNKNOWN_RESULT });
+  }
+
+  /** The answer may have been given on the phone while no event reached this window. */
+  async function hasGoneOn({ conversationId, runId }: ChatRun, openTurns: OpenTurn[] | undefined): Promise<boolean> {
+    const turn = openTurns?.find((each) => each.runId === runId);
+    if (!openTurns || !runId || turn?.state === 'waiting') return false;
+    await get().refreshQuestions();
+    const run = get().runs[conversationId];
+    if (!isRunActive(run) || run.runId !== runId) return false;
+    if (turn) {
+      put(conversationId, { ...run, status: STATUS_OF_OPEN_TURN[turn.state] });
+      return true;
+    }
+    // The core doesn't list the phone's cards. Any other that is left can still be answered.
+    if ([run.askUser, ...pendingApprovals(run)].some((card) => card && card.origin !== 'mobile-mirror')) return false;
+    put(conversationId, { ...run, status: 'running', approvals: undefined, askUser: undefined });
+    return true;
   }
 
   return {
@@ -97,7 +118,7 @@ export function createRunKeeper(context: Omit<StoreContext, 'runs'>): RunKeeper 
 }
 
 function isSilent(run: ChatRun | undefined): boolean {
-  return isRunActive(run) && run.status !== 'submitting' && !runWaitsForUser(run) && !isStreamFresh(run);
+  return isRunActive(run) && run.status !== 'submitting' && !isStreamFresh(run);
 }
 
 /** The agent's history omits turns without an answer and does not always record why a turn ended. */

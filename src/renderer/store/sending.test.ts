@@ -245,6 +245,18 @@ it('a turn whose end was lost, and of which nothing is stored, is not shown as r
   expect(state().runs[id]).toMatchObject({ status: 'error', error: expect.stringContaining('没有收到') });
 });
 
+it('a turn that waits goes on waiting, but not once it has ended without an event', async () => {
+  const { core, state, id } = await openTask();
+  await state().sendMessage('写一份报告');
+  const turn = core.lastTurn(id).emit({ type: 'state', state: 'waiting' });
+  turn.state = 'waiting';
+  await vi.advanceTimersByTimeAsync(3 * RUN_SILENCE_RECOVERY_MS);
+  expect(state().runs[id]?.status).toBe('waiting');
+  turn.store({ type: 'delta', text: '写好了' }).store({ type: 'done' });
+  await vi.advanceTimersByTimeAsync(RUN_SILENCE_RECOVERY_MS);
+  expect(state().runs[id]).toMatchObject({ status: 'completed', output: '写好了' });
+});
+
 it('turns keep their order when the clock is set back', async () => {
   const { core, state, id } = await openTask();
   await state().sendMessage('一');
