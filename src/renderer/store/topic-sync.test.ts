@@ -151,6 +151,16 @@ it('moves what the user wrote in tasks that another device deletes to new tasks,
   expect([texts(), toast()?.message]).toEqual([[], '任务已被删除，未发送的内容已放入新任务']);
 });
 
+it('keeps a question that is still being sent when another device deletes its task', async () => {
+  const { core, state, id } = await openTask();
+  core.onSend = () => new Promise(() => {});
+  state().enqueueQueuedSend({ id: 'first', conversationId: id, createdAt: 1, text: '算一下预算' });
+  await vi.advanceTimersByTimeAsync(0);
+  core.conversations.length = 0;
+  await state().handleTopicSync({ convId: 'c', conversationId: id, deleted: true });
+  expect(state().composerDrafts['new-task']?.text).toBe('算一下预算');
+});
+
 it('reads a long task list only now and then while an answer of another device arrives', async () => {
   const { core, state, id, message, shown } = await openChat();
   core.historyOf(id).push(message('s:user', '一'), message('s:assistant', ''));

@@ -4,7 +4,7 @@ import type { TopicSyncPush } from '#shared/chat/topic-sync';
 import { applyLocalTurnDeletionFilters, type LocalTurnDeletions } from '#shared/chat/turn-deletion';
 import { delay } from '#shared/lib/async';
 import { type ComposerDraft, EMPTY_DRAFT, isDraftEmpty, joinDrafts } from '../chat-model/composer-draft.ts';
-import { draftFromEntry } from '../chat-model/composer-entry.ts';
+import { type ComposerEntry, draftFromEntry } from '../chat-model/composer-entry.ts';
 import { resetHistoryPagingState } from '../chat-model/history-paging.ts';
 import { isRunActive } from '../chat-model/run.ts';
 import { composerDraftKey } from './composer-drafts.ts';
@@ -67,7 +67,9 @@ export function createTopicSyncSlice(context: StoreContext): TopicSyncSlice {
     const { signal } = user;
     // This must happen before any page that the core has already filtered is loaded.
     if (conversationId && deleted) {
-      const written = deletingIds().has(conversationId) ? EMPTY_DRAFT : unsentTextsOf(conversationId);
+      // The agent may take a minute to accept a question, so one that is being sent is unsent, too.
+      const sending = get().sendingEntries[conversationId];
+      const written = deletingIds().has(conversationId) ? EMPTY_DRAFT : unsentTextsOf(conversationId, sending);
       get().applyDeletedConversationLocal(conversationId);
       rescueDraft(conversationId, written);
     } else if (conversationId && deletions) rememberLocalTurnDeletion(conversationId, deletions);
@@ -92,9 +94,9 @@ export function createTopicSyncSlice(context: StoreContext): TopicSyncSlice {
     }));
   }
 
-  function unsentTextsOf(conversationId: string): ComposerDraft {
+  function unsentTextsOf(conversationId: string, sending?: ComposerEntry): ComposerDraft {
     const { composerDrafts, queuedSends } = get();
-    const queued = queuedSends[conversationId] ?? [];
+    const queued = [...(sending ? [sending] : []), ...(queuedSends[conversationId] ?? [])];
     return [...queued.map(draftFromEntry), composerDrafts[conversationId] ?? EMPTY_DRAFT].reduce(joinDrafts);
   }
 
