@@ -58,7 +58,12 @@ export class MirroredTurns {
     const signal = { ...received, taskId };
     const answer = this.#answers.get(taskId) ?? '';
     if (signal.kind === 'assistant-delta') this.#answers.set(taskId, (signal.replace ? '' : answer) + signal.text);
-    if (signal.kind === 'assistant-done') this.#forget(taskId);
+    if (signal.kind === 'assistant-done') {
+      this.#forget(taskId);
+      // The window doesn't follow a turn beside another one, so it hasn't seen the reason that the agent gave.
+      const isBeside = this.#deps.register.of(conversationId).some(({ id }) => id !== taskId);
+      if (signal.error && answer && isBeside) signal.error = answer;
+    }
 
     for (const event of mobileMirrorToChatStreamEvents(signal, conversationId, answer)) {
       if ('questions' in signal) {

@@ -229,6 +229,17 @@ test("a turn ends once, and a late download neither restarts it nor lands in the
   expect(events.findLast(({ type }) => type === 'message')).toMatchObject({ message: { blocks } });
 });
 
+test('a question that the agent refuses during a turn of the computer ends with its reason', async () => {
+  const { send, sessionMap, addSession, register, events } = await setUp();
+  addSession('pelvo_a', '');
+  sessionMap.bind(TOPIC, 'pelvo_a');
+  register.begin({ id: 'own', starter: 'window', conversationId: 'pelvo_a' });
+  await send(PROMPT);
+  await send({ kind: 'assistant-delta', text: '上一轮任务还在进行', replace: false });
+  await send({ kind: 'assistant-done', error: '任务没有完成，请重试。' });
+  expect(events).toContainEqual(expect.objectContaining({ type: 'error', error: '上一轮任务还在进行' }));
+});
+
 test("a question keeps its files after a restart, though the agent's history has only the text", async () => {
   const { dir, send, addSession, sentFiles } = await setUp();
   addSession('pelvo_a', '看看');
