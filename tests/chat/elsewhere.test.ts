@@ -55,7 +55,7 @@ function reporter(title: string) {
     const directives = [{ header: { namespace: 'UserInteraction', name: 'DisplayStreamingText' }, payload }];
     computer.development.cloud.topics.record(
       ACCOUNTS[0].uid,
-      { conv_id: `conv-${title}`, title, sandboxtype: 'cloud' },
+      { conv_id: `conv-${sync_interaction_id}`, title, sandboxtype: 'cloud' },
       { sync_interaction_id, query: { content: '写一份总结' }, response: { content: '', directives } },
     );
   };
@@ -82,5 +82,5 @@ test('a question waits until another device has its answer', async () => {
   expect(await page.getByTestId('chat-user').count()).toBe(1);
   report('第一段和第二段', true);
   await page.getByTestId('chat-user').filter({ hasText: '再短一点' }).waitFor();
-  await headline(page).filter({ hasText: '已完成' }).waitFor();
+  await expect.poll(() => page.getByTestId('chat-answer').count(), { timeout: 20_000 }).toBe(2);
 });
