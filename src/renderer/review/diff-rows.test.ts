@@ -15,6 +15,7 @@ test.each([
   [hunk(4, 4, '-a', '-b', '+c', ' d'), ['4a|4c', '5b|', '6d|5d']],
   [hunk(0, 1, '+a', MARKER), ['|1a', `|${MARKER}`]],
   [hunk(1, 1, ' a', MARKER), ['1a|1a']],
+  [hunk(1, 1, ' a\r', '-b\r', '+b'), ['1a|1a', '2b\r|2b']],
 ])('pairs the lines of hunk %#', (changes, expected) => {
   const rows = toSplitRows(parseHunkLines(changes)).map(
     ({ left, right }) => `${left?.oldNo ?? ''}${left?.text ?? ''}|${right?.newNo ?? ''}${right?.text ?? ''}`,

@@ -30,8 +30,12 @@ export const FULL_FILE_MAX_LINES = 6000;
 export function parseHunkLines({ oldStart, newStart, lines }: ReviewDiffHunk): HunkLine[] {
   let oldNo = oldStart || 0;
   let newNo = newStart || 0;
+  const hasReturn = (sign: string) => lines.some((line) => line.startsWith(sign) && line.endsWith('\r'));
+  const hasSides = ['-', '+'].every((sign) => lines.some((line) => line.startsWith(sign)));
+  // If the line ends have changed, the same text would otherwise stand on both sides without a reason.
+  const showsReturns = hasSides && hasReturn('-') !== hasReturn('+');
   return lines.map((line): HunkLine => {
-    const text = withoutReturn(line.slice(1));
+    const text = showsReturns && !line.startsWith(' ') ? line.slice(1) : withoutReturn(line.slice(1));
     if (line.startsWith('+')) return { kind: 'add', oldNo: null, newNo: newNo++ || null, text };
     if (line.startsWith('-')) return { kind: 'del', oldNo: oldNo++ || null, newNo: null, text };
     if (line.startsWith('\\')) return { kind: 'meta', oldNo: null, newNo: null, text: line };
@@ -91,8 +95,8 @@ export function buildFullFileSplitRows(fileText: string, hunks: readonly ReviewD
     for (const { left, right } of toSplitRows(parseHunkLines(hunk).filter(({ kind }) => kind !== 'meta'))) {
       const changed = left?.kind === 'del' || right?.kind === 'add';
       rows.push({
-        left: left && { no: left.oldNo ?? 0, text: left.text, changed },
-        right: right && { no: right.newNo ?? 0, text: right.text, changed },
+        left: left && { no: left.oldNo ?? 0, text: withoutReturn(left.text), changed },
+        right: right && { no: right.newNo ?? 0, text: withoutReturn(right.text), changed },
       });
       if (left?.oldNo) oldNo = left.oldNo + 1;
       if (right?.newNo) newNo = right.newNo + 1;
