@@ -89,6 +89,19 @@ test.each([
   expect((await snapshot(html)).elements[0]).toMatchObject(description);
 });
 
+test('a field in a table is described by its column and row', async () => {
+  const row = (text: string) => `<tr><td>${text}<td><input><td><input><td><a href="#">删</a>`;
+  const { elements } = await snapshot(`<table><tr><th>姓名<th>金额<th>日期<th>${row('赵伟')}${row('')}</table>`);
+  const fields = elements.filter(({ tag }) => tag === 'input');
+  expect(fields.map(({ near }) => near)).toEqual(['金额 赵伟', '日期 赵伟', '金额', '日期']);
+});
+
+test('the entries of a list that a page has put over itself are listed', async () => {
+  const list = '<div style="position:absolute"><div>市场部</div><div>财务部</div></div>';
+  const { elements } = await snapshot(`<button>部门</button>${list}`);
+  expect(elements.map(({ name }) => name)).toEqual(['部门', '市场部', '财务部']);
+});
+
 test('an online table is read in the order in which it is shown', async () => {
   const cell = (column: number, text: string) => `<span role="gridcell" aria-colindex="${column}">${text}</span>`;
   const row = (index: number, cells: string) => `<div role="row" aria-rowindex="${index}">${cells}</div>`;

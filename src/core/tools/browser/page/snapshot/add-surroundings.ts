@@ -14,8 +14,8 @@ export function addSurroundings(
 ): void {
   const { CONTROLS, TEXT_FIELDS } = selectors;
 
-  function textBefore(element: Element): string {
-    const walker = element.ownerDocument.createTreeWalker(element.getRootNode(), NodeFilter.SHOW_TEXT);
+  function textBefore(element: Element, container = element.getRootNode()): string {
+    const walker = element.ownerDocument.createTreeWalker(container, NodeFilter.SHOW_TEXT);
     walker.currentNode = element;
     while (walker.previousNode()) {
       const text = rules.collapse(walker.currentNode.textContent);
@@ -26,6 +26,14 @@ export function addSurroundings(
   }
 
   const textOf = (part: Element) => rules.collapse((part as HTMLElement).innerText ?? part.textContent);
+
+  /** In a table, the text before a field may belong to another column, or to the row above. */
+  function textAtField(element: Element): string {
+    const cell = element.closest('td');
+    const title = cell?.closest('table')?.rows[0]?.cells[cell.cellIndex];
+    if (!cell || !title?.matches('th')) return textBefore(element);
+    return `${textOf(title)} ${textBefore(element, cell.parentNode!)}`.trim();
+  }
 
   /** Returns the row or card that an element belongs to, given how many of its kind each part contains. */
   function partAround(element: Element, counts: Map<Element, number>): Element {
@@ -76,7 +84,7 @@ export function addSurroundings(
       if (kind.length > 1) sight.refs.set(entry.ref, element, part);
       const after = entry.checked === undefined ? '' : textAfter(element);
       const isShared = counts.get(part)! > 1;
-      const near = element.matches(TEXT_FIELDS) ? textBefore(element) : (isShared && after) || textOf(part) || after;
+      const near = element.matches(TEXT_FIELDS) ? textAtField(element) : (isShared && after) || textOf(part) || after;
       entry.near ??= (near !== entry.name && near.slice(0, 30)) || undefined;
     }
   }

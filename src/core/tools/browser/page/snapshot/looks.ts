@@ -39,7 +39,8 @@ export function createLooks(sight: Sight) {
     if (!element) return null;
     if (!popups.has(element)) {
       const { position, zIndex } = getComputedStyle(element);
-      const isOnTop = /absolute|fixed/.test(position) && Number(zIndex) > 0;
+      const isAtEnd = element.parentElement?.matches('body') && zIndex === 'auto';
+      const isOnTop = /absolute|fixed/.test(position) && (Number(zIndex) > 0 || isAtEnd);
       popups.set(element, isOnTop ? element : popupAround(sight.parentOf(element)));
     }
     return popups.get(element)!;
