@@ -7,6 +7,8 @@ interface PageDialogsDeps {
   session: DevToolsSession;
   emit(event: EmbeddedEvent): void;
   isVisible(): boolean;
+  /** Whether the agent acts while the window is minimized. */
+  isUnwatched(): Promise<boolean>;
   /** Whether the page may be left without asking, although it would lose changes. */
   mayLoseChanges(): boolean;
   /** The user stays on the page. */
@@ -105,10 +107,18 @@ export class PageDialogs {
     if (type === 'beforeunload' && mayLoseChanges()) return answer(true);
     this.#open = { kind: type, message, defaultText: defaultPrompt };
     this.#opened.happen();
-    // Nobody can read it, and it would stop the page.
-    if (type === 'alert' && !isVisible()) {
-      this.#unseenAlerts = [...this.#unseenAlerts, message.slice(0, 200)].slice(-3);
-      this.#unseen = setTimeout(() => answer(true), UNSEEN_ALERT_MS);
-    } else emit({ type: 'dialog', ...this.#open });
+    if (type === 'alert' && !isVisible()) return this.#closeUnseen(message);
+    emit({ type: 'dialog', ...this.#open });
+    if (type === 'alert') this.#closeIfUnwatched(this.#open).catch(() => undefined);
+  }
+
+  async #closeIfUnwatched(alert: ScriptDialog): Promise<void> {
+    if ((await this.#deps.isUnwatched()) && this.#open === alert) this.#closeUnseen(alert.message);
+  }
+
+  /** Nobody can read the alert, and it would stop the page. */
+  #closeUnseen(message: string): void {
+    this.#unseenAlerts = [...this.#unseenAlerts, message.slice(0, 200)].slice(-3);
+    this.#unseen = setTimeout(() => void this.answer(true).catch(() => undefined), UNSEEN_ALERT_MS);
   }
 }

@@ -5,7 +5,7 @@ import { type Server, createServer } from 'node:http';
 import type { AddressInfo } from 'node:net';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
-import { afterAll, beforeAll, expect, test, vi } from 'vitest';
+import { afterAll, beforeAll, expect, onTestFinished, test, vi } from 'vitest';
 import type { WebSocket } from 'ws';
 import type { EmbeddedCommand, EmbeddedEvent } from '#shared/desktop/embedded';
 import { delay } from '#shared/lib/async';
@@ -29,6 +29,7 @@ const PAGES: Record<string, string> = {
     "document.write('<h1>打开</h1>'); onclick = () => { open('/visited'); setTimeout(() => post('still here')); }",
   '/download': "location.href = '/file'; setTimeout(() => post('still here'), 300)",
   '/paper': "location.href = '/pdf'; setTimeout(() => post('still here'), 1000)",
+  '/alert': "onclick = () => { alert('请填写姓名'); post('went on'); }",
   '/confirm': "post(confirm('删除？') ? '删除了' : '留下了')",
   '/name': "document.write('<input value=甲 autofocus>'); onkeydown = () => document.querySelector('input').select()",
   '/dialogs': `document.write('<h1>登录</h1>');
@@ -68,6 +69,7 @@ const PAGES: Record<string, string> = {
 let dir: string;
 let site: Server;
 let origin: string;
+let isMinimized = false;
 let browser: EmbeddedBrowser;
 const visited: string[] = [];
 const openExternal = vi.fn();
@@ -98,6 +100,7 @@ beforeAll(async () => {
     },
     log: { warn: vi.fn() },
     scaleFactor: async () => 2,
+    isWindowMinimized: async () => isMinimized,
     onCrash: vi.fn(),
     openExternal,
   });
@@ -216,6 +219,20 @@ test.each(['/hang', '/alerts'])('a page that is stuck in %s can load another one
   const guest = browser.pageById((await page.event('attached')).pageId)!;
   await guest.load(`${origin}/text`);
   expect(await guest.evaluate('document.body.innerText')).toBe('举报');
+  page.close();
+});
+
+test('an alert that the agent causes closes by itself if the window is minimized', async () => {
+  isMinimized = true;
+  onTestFinished(() => void (isMinimized = false));
+  const page = await visit('/alert');
+  await page.event('finish');
+  const guest = browser.pageById((await page.event('attached')).pageId)!;
+  const at = { x: 20, y: 30, button: 'left', clickCount: 1 } as const;
+  await guest.send('Input.dispatchMouseEvent', { type: 'mousePressed', ...at });
+  await guest.send('Input.dispatchMouseEvent', { type: 'mouseReleased', ...at });
+  expect(await page.message()).toBe('went on');
+  expect(guest.takeUnseenAlerts()).toEqual(['请填写姓名']);
   page.close();
 });
 

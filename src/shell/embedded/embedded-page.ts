@@ -38,6 +38,7 @@ export interface EmbeddedPageDeps {
   agentRequests: AgentRequests;
   platform: Pick<Platform, 'selectFiles'>;
   openExternal(url: string): void;
+  isWindowMinimized(): Promise<boolean>;
   emit(event: EmbeddedEvent): void;
   /** Receives each new frame as PNG, or as JPEG while the page moves. */
   show(picture: Buffer): void;
@@ -106,6 +107,7 @@ export class EmbeddedPage {
       session: deps.target.session,
       emit: (event) => this.#emit(event),
       isVisible: () => this.#screencast.isVisible,
+      isUnwatched: async () => this.#isAgentsTurn && (await deps.isWindowMinimized()),
       // The agent can't answer, and knows what it has entered.
       mayLoseChanges: () => !deps.partition.browsing || !this.#isUsed,
       onStay: () => this.#navigation.noteStay(),
