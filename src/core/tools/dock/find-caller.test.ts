@@ -22,6 +22,12 @@ test.each<[string, string | undefined, Record<string, string[] | undefined>, obj
     { folder: '/project' },
   ],
   ['the same command, beside a scheduled run', 'a', { a: [open('http://y')], b: undefined }, { folder: '/project' }],
+  [
+    'being the only scheduled run, if no task runs the program',
+    'b',
+    { a: ['ls'], b: undefined },
+    { folder: '/project' },
+  ],
   ['nothing, for another program', undefined, { a: ['ls'], b: ['ls'] }, { folder: '/project' }],
 ])('the caller is known by %s', async (_name, caller, calls, process) => {
   const deps = {

@@ -40,5 +40,8 @@ export async function findCaller(deps: CallerDeps, { folder, command }: Fields):
     const best = Math.max(...scores);
     if (best > 0 && scores.indexOf(best) === scores.lastIndexOf(best)) return candidates[scores.indexOf(best)];
   }
-  return undefined;
+  // If no other task is running the program, the caller is the scheduled run.
+  const silent = candidates.filter((id) => !deps.openCalls(id));
+  const isOthers = candidates.some((id) => deps.openCalls(id)?.some((call) => call.includes(program)));
+  return silent.length === 1 && !isOthers ? silent[0] : undefined;
 }
