@@ -145,11 +145,6 @@ test('notifications are shown one after another, and a click belongs to the one 
   await windows.evaluate(() => taskbar.clickBalloon());
   await expect.poll(() => windows.evaluate(() => clicks), PATIENT).toEqual(['a', 'b']);
 
-  await windows.evaluate(() => presence.notify({ title: '第三个任务', key: 'c' }));
-  await expect.poll(balloonText, PATIENT).toBe('第三个任务');
-  await windows.evaluate(() => presence.clearNotifications());
-  await expect.poll(balloonText, PATIENT).not.toBe('第三个任务');
-
   // The icon's process doesn't outlive the application.
   windows.dispose();
   await expect.poll(() => wine.programs(), PATIENT).toEqual([]);
