@@ -1,16 +1,9 @@
 import { memo, useEffect, useRef, useState } from 'react';
-import { cutText } from '#shared/lib/cut-text';
-import { visibleText } from '#shared/lib/visible-text';
-import { withLabels } from '../../chat-model/file-names.ts';
-import { labelOf } from '../../composer/editor/chip-widget.ts';
 import { useDrawn } from '../../ui/copied-parts.ts';
-import { draftOfQuestion } from '../turn/question-files.ts';
 import { TaskTurn, type TaskTurnProps } from '../turn/task-turn.tsx';
 import type { OnceVisible } from './once-visible.ts';
 import { TurnHeights } from './turn-heights.ts';
 import styles from './turn-list.module.css';
-
-const HEADING_LENGTH = 100;
 
 const heights = new TurnHeights();
 
@@ -41,16 +34,10 @@ export const LazyTurn = memo(function LazyTurn({ visibility, forceMount, ...prop
       ref={section}
       className={styles.turn}
       style={isDrawn ? undefined : { height: heights.estimate(id) }}
-      data-drawn={isDrawn}
+      aria-hidden={!isDrawn}
       data-testid={`chat-turn-${id}`}
     >
-      {isDrawn ? <TaskTurn {...props} /> : <UndrawnTurn turn={props.turn} />}
+      {isDrawn && <TaskTurn {...props} />}
     </section>
   );
 });
-
-/** A screen reader finds every question, and draws the turn by going there. */
-function UndrawnTurn({ turn: { user } }: Pick<TaskTurnProps, 'turn'>) {
-  const { text } = withLabels(draftOfQuestion(user?.blocks ?? []), labelOf);
-  return text.trim() && <h3 className="visually-hidden">{visibleText(cutText(text, HEADING_LENGTH))}</h3>;
-}
