@@ -214,10 +214,11 @@ function formatNumber(format: string, value: number, date1904: boolean): string 
       return undefined;
     }
   };
+  // The library knows no thousands separator beside optional decimals, as in "#,##0.##", nor among zeros: "0,000.0".
+  const ungrouped = format.replace(/#,##0(?=\.)|(?<=[0#?]),(?=[0#?])/g, (token) => (token === ',' ? '' : '0'));
   return (
     withLeadingZeros(attempt(format) ?? attempt(quoteLiterals(format)), format, value) ??
-    // The library knows no thousands separator beside optional decimals, as in "#,##0.##".
-    attempt(quoteLiterals(format.replaceAll('#,##0.', '0.')))?.replace(/\d+(?=\.)/, (digits) =>
+    withLeadingZeros(attempt(quoteLiterals(ungrouped)), ungrouped, value)?.replace(/\d+(?=\.|\D*$)/, (digits) =>
       digits.replace(/\B(?=(?:\d{3})+$)/g, ','),
     ) ??
     (isDateFormat(format)
