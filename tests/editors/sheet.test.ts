@@ -1133,6 +1133,30 @@ test('after the undo of a cut to another sheet, a typed text goes to the selecte
   expect([first('A2'), second('A2'), second('C1')].map((cell) => cell?.value)).toEqual([2, 4, 5]);
 });
 
+test('raised digits are plain ones for formulas, and stay raised when they are copied or edited', async () => {
+  await page.context().grantPermissions(['clipboard-read']);
+  const raised = '<r><rPr><vertAlign val="superscript"/></rPr><t>2</t></r>';
+  const unit = `<c t="inlineStr"><is><r><t>m</t></r>${raised}</is></c>`;
+  await open('单位.xlsx', xlsxOf([{ rows: [[unit, '=IF(LEFT(A1,2)="m2","面积","")']] }]));
+  await editor.select('A1:B1');
+  await page.keyboard.press('Control+c');
+  await expect.poll(() => page.evaluate(() => navigator.clipboard.readText())).toBe('m²\t面积');
+  await editor.select('A1');
+  await page.keyboard.press('F2');
+  await page.keyboard.type('/人');
+  await page.keyboard.press('Enter');
+  await save();
+  const cell = await cellsOnDisk('单位.xlsx');
+  // What is typed after a raised digit is raised, too.
+  expect(cell('A1')).toMatchObject({
+    value: 'm2/人',
+    raised: [
+      [1, 2],
+      [2, 4],
+    ],
+  });
+});
+
 test('after rows are deleted or brought back, the text of the selected cell is edited', async () => {
   await open('改字.xlsx', xlsxOf([{ rows: [[1], [2], [3], [4], [5]] }]));
   const deleteRows = async () => {

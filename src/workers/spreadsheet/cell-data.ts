@@ -1,3 +1,4 @@
+import { withRaisedParts } from '#shared/lib/raised-text';
 import type { WorkbookCell } from '#shared/workbook/model';
 import { formatText, numberFormatColor, safeNumberFormat } from '#shared/workbook/number-format';
 import type { PreviewCell } from '#shared/workbook/preview-model';
@@ -27,7 +28,8 @@ function cellStyleId({ registry, palette }: ParseContext, cell: WorkbookCell, va
   return color ? registry.overlay(styleId, { color }) : styleId;
 }
 
-function displayedValue({ value, fallback, formula }: WorkbookCell): DisplayedValue {
+function displayedValue({ value, raised, fallback, formula }: WorkbookCell): DisplayedValue {
+  if (typeof value === 'string') return withRaisedParts(value, raised);
   if (typeof value === 'object') return value.error;
   return value ?? fallback ?? (formula && `=${formula}`);
 }

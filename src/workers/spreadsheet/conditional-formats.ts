@@ -9,6 +9,8 @@ import { styleToCss } from './styles.ts';
 
 interface RuleCell {
   cell: PreviewCell;
+  /** As the rules compare it: m² is "m2". */
+  text: string;
   value: number | undefined;
 }
 
@@ -21,8 +23,10 @@ export function applyConditionalFormats(context: ParseContext, sheet: Worksheet,
     const cells = readRanges(ref)
       .flatMap((range) => cellsInside(rows, range))
       .map((cell) => {
-        const value = Number(cellValue(findCell(sheet, cell.row, cell.column)));
-        return { cell, value: Number.isFinite(value) ? value : undefined };
+        const content = cellValue(findCell(sheet, cell.row, cell.column));
+        const value = Number(content);
+        const text = typeof content === 'string' ? content : cell.text;
+        return { cell, text, value: Number.isFinite(value) ? value : undefined };
       });
     return rules.map((rule) => ({ rule, cells }));
   });
@@ -59,8 +63,8 @@ function applyRuleStyle(context: ParseContext, sheet: Worksheet, rule: Condition
   if (!rule.style) return;
   const css = styleToCss({ ...rule.style, fill: ruleFill(rule.style.fill) }, context.palette);
   const criteria = rule.formulae.map((formula) => resolveConditionalFormula(formula, sheet));
-  for (const { cell, value } of cells) {
-    if (!matchesConditionalRule(rule, cell.text, value, criteria)) continue;
+  for (const { cell, text, value } of cells) {
+    if (!matchesConditionalRule(rule, text, value, criteria)) continue;
     cell.styleId = context.registry.overlay(cell.styleId, css);
   }
 }

@@ -280,13 +280,14 @@ test('texts are read wherever a file keeps them, without their pronunciation', a
   ]);
 });
 
-test('a raised digit stays an exponent', async () => {
+test('a raised digit stays an exponent, and formulas take it for a plain one', async () => {
   const raised = (text: string) => `<r><rPr><vertAlign val="superscript"/></rPr><t>${text}</t></r>`;
   const cell = (text: string) => `<c t="inlineStr"><is>${text}</is></c>`;
   const rows = [
     [cell(`<r><t>10</t></r>${raised('5')}<r><t> 1/mL</t></r>`), cell(`<r><t>10</t></r>${raised('&#45;3a')}`)],
+    [cell(`<r><t>m</t></r>${raised('2')}`), '=IF(A2="m2","面积","")'],
   ];
-  expect((await parse([{ rows }])).texts).toEqual(['10⁵ 1/mL', '10⁻³a']);
+  expect((await parse([{ rows }])).texts).toEqual(['10⁵ 1/mL', '10⁻³a', 'm²', '面积']);
 });
 
 test('a shared formula applies to each of its cells, and rows and cells in disorder are sorted', async () => {

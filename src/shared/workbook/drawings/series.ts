@@ -1,3 +1,4 @@
+import { withRaisedParts } from '../../lib/raised-text.ts';
 import { type CellAddress, decodeCellAddress } from '../address.ts';
 import { serialToUtcDate } from '../dates.ts';
 import { type Workbook, type WorkbookCell, type Worksheet, findCell, findWorksheet } from '../model.ts';
@@ -122,6 +123,7 @@ export function cellValue(cell: WorkbookCell | undefined): PointValue {
 /** Returns dates as text. */
 function chartCellValue(cell: WorkbookCell | undefined, { date1904 }: Workbook): PointValue {
   const value = cellValue(cell);
+  if (typeof value === 'string') return withRaisedParts(value, cell?.raised);
   if (typeof value !== 'number' || !isDateFormat(cell?.numberFormat)) return value;
   return serialToUtcDate(value, date1904).toLocaleDateString(undefined, { timeZone: 'UTC' });
 }

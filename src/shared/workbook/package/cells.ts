@@ -1,16 +1,23 @@
 // Finds the cells of a sheet by splitting its text, which is several times as fast as reading each tag.
 import { isXmlFalse, isXmlTrue } from '../../files/xml-stream.ts';
 import { decodeXmlText, escapeText } from '../../files/xml-text.ts';
-import { raisedText } from '../../lib/raised-text.ts';
+import type { TextRange } from '../../lib/raised-text.ts';
 import { MAX_COLUMNS, MAX_ROWS, columnLabel, decodeCellAddress } from '../address.ts';
 import { utcToSerial } from '../dates.ts';
 import { shiftFormula } from '../formulas/shift-formula.ts';
 import type { CellValue, WorkbookCell, WorksheetRow } from '../model.ts';
 import { type CellFormat, DEFAULT_FORMAT } from './styles.ts';
 
+interface RaisedText {
+  text: string;
+  raised: TextRange[];
+}
+
+type CellText = string | RaisedText | undefined;
+
 /** What the cells of all sheets refer to. */
 export interface CellSource {
-  texts: readonly (string | undefined)[];
+  texts: readonly CellText[];
   formats: readonly CellFormat[];
   date1904: boolean;
   needsCalculation: boolean;
@@ -40,7 +47,7 @@ const PRONUNCIATION = /<rPh[^]*?(?:<\/(?:\w+:)?rPh>|$)/g;
 const COMMENT_OR_CDATA = /<!--[^]*?(?:-->|$)|<!\[CDATA\[([^]*?)(?:\]\]>|$)/g;
 
 /** Reads the part with the texts that cells refer to. An entry without a text is undefined. */
-export function readSharedTexts(xml: string | undefined): (string | undefined)[] {
+export function readSharedTexts(xml: string | undefined): CellText[] {
   return splitAtElements(xml ?? '', 'si').map(readText);
 }
 
@@ -64,7 +71,9 @@ export function readRows(xml: string, sheetName: string, source: CellSource): Wo
       const format = Number(formatOf(cellTag) ?? 0);
       const { style, numberFormat } = source.formats[format] ?? DEFAULT_FORMAT;
       const { text: formula, arrayRange } = readFormula(cellXml, shared, row, column);
-      const value = readValue(cellXml, typeOf(cellTag), source);
+      const content = readValue(cellXml, typeOf(cellTag), source);
+      const hasRaised = typeof content === 'object' && 'raised' in content;
+      const value = hasRaised ? content.text : content;
       if (value === undefined && !formula && !format) continue;
       // Some programs write a 0 in place of every result.
       const isPending = formula !== undefined && source.needsCalculation && value === 0;
@@ -73,6 +82,7 @@ export function readRows(xml: string, sheetName: string, source: CellSource): Wo
         row,
         column,
         value: isPending ? undefined : value,
+        raised: hasRaised ? content.raised : undefined,
         fallback: isPending ? 0 : undefined,
         formula,
         arrayRange,
@@ -132,7 +142,7 @@ function readFormula(
   return { text: first && shiftFormula(first.text, row - first.row, column - first.column) };
 }
 
-function readValue(cell: string, type: string | undefined, source: CellSource): CellValue | undefined {
+function readValue(cell: string, type: string | undefined, source: CellSource): CellValue | CellText {
   if (type === 'inlineStr') return readText(cell) || undefined;
   const [found, content = ''] = VALUE.exec(cell) ?? [];
   // A stored "" is a formula's result.
@@ -151,17 +161,20 @@ function dateToSerial(text: string, date1904: boolean): number {
 }
 
 /** Joins the differently formatted parts of a text. */
-function readText(xml: string): string | undefined {
+function readText(xml: string): CellText {
   const written = xml.includes('<rPh') ? xml.replace(PRONUNCIATION, '') : xml;
   const parts = written.includes('superscript') ? written.split(/<r(?=[\s>])/) : [written];
+  const raised: TextRange[] = [];
   let text: string | undefined;
   for (const part of parts) {
     const isRaised = RAISED.test(part);
     for (const [, letters = ''] of part.matchAll(TEXT)) {
-      text = (text ?? '') + (isRaised ? raisedText(decodeText(letters), 'sup') : decodeText(letters));
+      const start = text?.length ?? 0;
+      text = (text ?? '') + decodeText(letters);
+      if (isRaised) raised.push([start, text.length]);
     }
   }
-  return text;
+  return text && raised.length > 0 ? { text, raised } : text;
 }
 
 function decodeText(xml: string): string {

@@ -1,5 +1,6 @@
 import { SPREADSHEET_ARCHIVE_LIMITS, verifyOoxmlArchive } from '#shared/files/ooxml-archive';
 import { attributeOf, findElement } from '#shared/files/xml-text';
+import type { TextRange } from '#shared/lib/raised-text';
 import { matchCellRange } from '#shared/workbook/address';
 import {
   rangesByName,
@@ -11,11 +12,13 @@ import { computeMissingResults } from '#shared/workbook/calculation/missing-resu
 import { parseWorkbookArtifacts } from '#shared/workbook/drawings/artifacts';
 import type { SheetDrawings } from '#shared/workbook/drawings/types';
 import {
+  BASELINES,
   type GridSheet,
   type LoadedWorkbook,
   PIXELS_PER_CHARACTER,
   PIXELS_PER_POINT,
   SHEET_STATES,
+  type TextRun,
   entriesOf,
 } from '#shared/workbook/grid/records';
 import type { Table } from '#shared/workbook/grid/table-references';
@@ -124,11 +127,21 @@ function convertSheet(
         f: toEngineFormula(cell, tables, namedRanges),
         ref: cell.arrayRange,
         canGrow: cell.canGrow,
+        runs: cell.raised && typeof cell.value === 'string' ? raisedRuns(cell.value, cell.raised) : undefined,
         s: styles.keyOf(cell.style, cell.numberFormat),
       };
     }
   }
   return sheet;
+}
+
+function raisedRuns(text: string, raised: readonly TextRange[]): TextRun[] {
+  const style = { va: BASELINES.indexOf('superscript') };
+  return raised.flatMap(([start, end], index) => [
+    { text: text.slice(raised[index - 1]?.[1] ?? 0, start) },
+    { text: text.slice(start, end), style },
+    ...(index === raised.length - 1 ? [{ text: text.slice(end) }] : []),
+  ]);
 }
 
 function markFilteredRows({ rowData }: GridSheet, filters: SheetFilter[]): void {

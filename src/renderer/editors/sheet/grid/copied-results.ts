@@ -2,11 +2,12 @@ import { FormulaDataModel, ISheetClipboardService } from '@univerjs/preset-sheet
 import { extractPureTextFromCell } from '@univerjs/presets';
 import { type GridRange, entriesOf } from '#shared/workbook/grid/records';
 import type { GridParts } from './create-grid.ts';
+import { raisedTextOf } from './rich-text.ts';
 import { cellAt, touches } from './whole-arrays.ts';
 
 /**
  * Where a formula fills several cells, the grid copies the formula alone, and the other cells as empty ones. Copies their
- * texts, too, and their values if the formula isn't copied with them.
+ * texts, too, and their values if the formula isn't copied with them. Raised digits stay raised for other programs.
  */
 export function copyResults({ services, workbook }: GridParts): void {
   const model = services.get(FormulaDataModel);
@@ -25,6 +26,8 @@ export function copyResults({ services, workbook }: GridParts): void {
     getCellValueBySpecialMatrix(row, column) {
       const sheet = workbook.getWorkbook().getSheetBySheetId(sheetId)!;
       const cell = sheet.getCellRaw(row, column);
+      const raised = raisedTextOf(cell);
+      if (raised) return { ...cell, displayV: raised };
       const result = model.getArrayFormulaCellData()[workbook.getId()]?.[sheetId]?.[row]?.[column];
       if (!result || (cell?.v ?? cell?.p)) return undefined;
       const isFilled = ranges.some((range) => touches(range, cellAt(row, column)));

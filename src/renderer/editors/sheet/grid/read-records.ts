@@ -1,4 +1,4 @@
-import { type ICellData, type IDocumentData, type IWorksheetData, defaultTheme } from '@univerjs/presets';
+import type { ICellData, IWorksheetData } from '@univerjs/presets';
 import { columnLabel } from '#shared/workbook/address';
 import { isMistyped } from '#shared/workbook/calculation/mistyped-formulas';
 import {
@@ -8,19 +8,13 @@ import {
   type GridSheet,
   type GridStyle,
   type GridWorkbook,
-  type TextRun,
   WRAP,
   entriesOf,
 } from '#shared/workbook/grid/records';
 import { hasTableReference } from '#shared/workbook/grid/table-references';
 import { addArrayResults, arrayRangeOf } from './array-results.ts';
 import { type GridParts, WORKBOOK_SCOPE } from './create-grid.ts';
-
-/** The grid gives typed text the colour of its own interface, which the user didn't choose. */
-function withoutTypingColor(style: GridStyle | null | undefined): GridStyle {
-  const { cl, ...rest } = style ?? {};
-  return cl?.rgb === defaultTheme.gray[900] ? rest : (style ?? {});
-}
+import { readRichText, withoutTypingColor } from './rich-text.ts';
 
 /** Copies what the grid holds now. Its own snapshot is a deep copy that takes ten times as long. */
 export function readRecords(parts: GridParts): GridWorkbook {
@@ -108,29 +102,5 @@ export function readRecords(parts: GridParts): GridWorkbook {
     })),
     date1904: String(data.dateSystem) === 'date1904',
     activeSheetId: workbook.getActiveSheet().getSheetId(),
-  };
-}
-
-/** A text with several lines or formats is a small document, whose paragraphs end in "\r". */
-function readRichText(
-  { dataStream, textRuns = [] }: NonNullable<IDocumentData['body']>,
-  cellStyle: GridStyle,
-): GridCell {
-  const text = dataStream.replace(/\r?\n$/, '').replaceAll('\r', '\n');
-  const runs: TextRun[] = [];
-  let at = 0;
-  for (const { st, ed, ts } of textRuns) {
-    // In a file, a run with a format of its own inherits nothing from the cell.
-    const full = JSON.stringify({ ...cellStyle, ...withoutTypingColor(ts as GridStyle) });
-    const style = full === JSON.stringify(cellStyle) ? undefined : (JSON.parse(full) as GridStyle);
-    runs.push({ text: text.slice(at, st) }, { text: text.slice(st, ed), style });
-    at = ed;
-  }
-  runs.push({ text: text.slice(at) });
-  const written = runs.filter((run) => run.text);
-  return {
-    v: text || undefined,
-    t: CELL_TYPE.forcedText,
-    runs: written.some(({ style }) => style) ? written : undefined,
   };
 }

@@ -6,7 +6,7 @@ import {
   MenuItemType,
   SheetInterceptorService,
 } from '@univerjs/preset-sheets-core';
-import { CommandType, ICommandService } from '@univerjs/presets';
+import { CommandType, type ICellData, ICommandService, type Nullable } from '@univerjs/presets';
 import { type CellRange, columnLabel } from '#shared/workbook/address';
 import { CELL_TYPE, type GridWorkbook, type LoadedWorkbook } from '#shared/workbook/grid/records';
 import type { CellGrid, SheetCellTarget, SheetSelectionSnapshot } from '../cell-access.ts';
@@ -25,6 +25,7 @@ import { type Picture, insertPicture, lockPictures } from './pictures.ts';
 import { readRecords } from './read-records.ts';
 import { keepRemovedLines } from './removed-lines.ts';
 import { keepFormats } from './result-formats.ts';
+import { raisedTextOf } from './rich-text.ts';
 import { completeSelectedLines } from './selected-lines.ts';
 import { ShiftLog, type ShiftParams } from './shift-log.ts';
 import { readPastedNumbers, readTypedNumbers, typedCellOf } from './typed-numbers.ts';
@@ -39,6 +40,10 @@ const COMMENT_ENTRY = 'zarn-sheet-comment-menu-item';
 const MAX_CALCULATION_PAUSE_MS = 60_000;
 /** As a number, these would lose their leading zeros or last digits. */
 const DIGITS_AS_TEXT = /^(?:0\d+|\d{16,})$/;
+
+/** Tells the agent that 10⁵ isn't 105. */
+const textOf = (cell: { getCellData(): Nullable<ICellData>; getDisplayValue(): string }) =>
+  raisedTextOf(cell.getCellData()) ?? cell.getDisplayValue();
 
 export interface GridHooks {
   onChange(): void;
@@ -153,13 +158,13 @@ export class SheetGrid implements CellGrid {
       row,
       column,
       a1: columnLabel(column + 1) + (row + 1),
-      displayValue: cell.getDisplayValue(),
+      displayValue: textOf(cell),
       ...(formula.startsWith('=') && { formula }),
     };
   }
 
   displayText(target: SheetCellTarget): string {
-    return this.#cell(target).getDisplayValue();
+    return textOf(this.#cell(target));
   }
 
   isBeingEdited({ order, row, column }: SheetCellTarget): boolean {
