@@ -93,8 +93,10 @@ export class PageNavigation {
     this.#emit({ type: 'start', url });
   }
 
-  /** Call for every other request. It may belong to a document whose arrival is reported later. */
+  /** Call for every other request. A local file may belong to a document whose arrival is reported later. */
   noteContent(url: string): void {
+    // A page may go on with other requests for days.
+    if (!url.startsWith('file:')) return;
     this.#contents.add(url);
     this.#nextContents.add(url);
   }

@@ -90,12 +90,10 @@ test("what the agent opens, and a page from disk, keep to the agent's limits", a
     areLimited: async () => true,
   });
   const page = await vi.waitUntil(() => browser.pageById(1), options);
-
-  navigate(`${open}/to/agents`);
-  await vi.waitFor(() => expect(visited).toContain('/to/agents'), options);
-  await page.load(`${open}/own`);
-  await expect(page.load(`${open}/to/loaded`)).rejects.toThrow('ABORTED');
   const away = (path: string) => `http://localhost:${port}/${path}`;
+
+  navigate(`${open}/own`);
+  await vi.waitFor(() => expect(events).toContainEqual(expect.objectContaining({ title: 'site' })), options);
   await page.send('Input.dispatchMouseEvent', { type: 'mouseMoved', x: 1, y: 1 });
   // As an editor does with what the agent has written.
   await page.evaluate(`document.body.innerHTML = '<img src="${away('written')}"><img src="${open}/allowed">'`);
@@ -103,6 +101,9 @@ test("what the agent opens, and a page from disk, keep to the agent's limits", a
   const refusal = new Promise((resolve) => page.onRefused(resolve));
   await page.evaluate(`location.href = '${away('script')}'`);
   expect(await refusal).toBe('limit');
+  navigate(`${open}/to/agents`);
+  await vi.waitFor(() => expect(visited).toContain('/to/agents'), options);
+  await expect(page.load(`${open}/to/loaded`)).rejects.toThrow('ABORTED');
 
   const work = `new WebSocket('${away('socket')}'.replace('http', 'ws')); fetch('${away('worker')}')`;
   const content = `<link rel="icon" href="${away('icon')}"><img src="${away('picture')}"><iframe src="${away('frame')}"></iframe><script>
@@ -117,10 +118,10 @@ test("what the agent opens, and a page from disk, keep to the agent's limits", a
   navigate(pathToFileURL(join(dir, 'page.html')).href);
   await vi.waitFor(() => expect(events).toContainEqual(expect.objectContaining({ title: 'ended' })), options);
   expect(visited.filter((path) => path !== '/favicon.ico')).toEqual([
-    '/to/agents',
     '/own',
-    '/to/loaded',
     '/allowed',
+    '/to/agents',
+    '/to/loaded',
     '/fetched',
   ]);
 
@@ -128,4 +129,40 @@ test("what the agent opens, and a page from disk, keep to the agent's limits", a
 
   navigate(away('users'));
   await vi.waitFor(() => expect(visited).toContain('/users'), options);
+});
+
+test("pages of the agent's own server, and frames of other sites, keep to the agent's limits", async () => {
+  const { browser } = await openPage();
+  const visited: string[] = [];
+  const attempts = (name: string) => `<script>
+    fetch('/blocked/${name}-fetch').catch(() => undefined);
+    new Image().src = '/blocked/${name}-picture';
+  </script>`;
+  const pages: Record<string, () => string> = {
+    '/outer': () => `${attempts('page')}<iframe src="http://localhost:${port}/inner"></iframe>
+      <iframe sandbox="allow-scripts" srcdoc="<script>fetch('${open}/blocked/srcdoc')</script>"></iframe>`,
+    '/inner': () => `${attempts('frame')}<script>
+      onload = () => setTimeout(() => (location.href = '/blocked/frame'), 500);
+    </script>`,
+  };
+  const site = createServer((request, response) => {
+    visited.push(request.url!);
+    const content = pages[request.url!];
+    response.writeHead(content ? 201 : 404, { 'content-type': 'text/html' });
+    response.end(content?.());
+  });
+  await once(site.listen(0, '127.0.0.1'), 'listening');
+  onTestFinished(() => void site.close());
+  const { port } = site.address() as AddressInfo;
+  const open = `http://127.0.0.1:${port}`;
+  browser.limitAgent({
+    isOpening: () => false,
+    isAllowed: async (url) => !url.includes('/blocked/'),
+    areLimited: async () => true,
+  });
+  const page = await vi.waitUntil(() => browser.pageById(1), options);
+  const refusal = new Promise((resolve) => page.onRefused(resolve));
+  await page.load(`${open}/outer`);
+  expect(await refusal).toBe('limit');
+  expect(visited.filter((path) => path !== '/favicon.ico')).toEqual(['/outer', '/inner']);
 });
