@@ -199,8 +199,7 @@ export class EmbeddedPage {
       else {
         // The window itself would request them.
         if (report.type === 'meta' && this.#requests === ALL_REQUESTS) {
-          const { origin } = new URL(this.#navigation.url);
-          report.icons = report.icons.filter((url) => !/^https?:/i.test(url) || new URL(url).origin === origin);
+          report.icons = report.icons.filter((url) => !/^https?:/i.test(url));
         }
         this.#emit(report);
       }
@@ -471,7 +470,8 @@ export class EmbeddedPage {
     this.#navigation.noteStart(request);
     // The agent may run a server of its own, whose pages also lead to each other.
     const isOfAgent = this.#isAgentsTurn || this.#requests === ALL_REQUESTS;
-    const isAgentsWork = url.startsWith('file:') || (isOfAgent && isLocalServer(url));
+    const isServed = isOfAgent && isLocalServer(url) && (await this.#deps.agentRequests.areLimited());
+    const isAgentsWork = url.startsWith('file:') || isServed;
     const requests = isAgentsWork ? ALL_REQUESTS : MAIN_REQUESTS;
     if (requests !== this.#requests) await this.#pause(requests);
     // Load the site even if its storage can't be restored.
