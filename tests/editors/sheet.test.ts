@@ -305,6 +305,18 @@ test('all formulas below a list, in it and on other sheets count a row that is i
   expect(['A1', 'B1', 'C1'].map((address) => other(address)?.value)).toEqual([200, 110, 50]);
 });
 
+test.each([
+  ['above', 90, 4],
+  ['below', 110, 5],
+])('a row that is inserted %s the blank row between a list and its total is counted', async (side, y, row) => {
+  const rows = [['姓名', '金额'], ['李', 10], ['王', 20], [], ['合计', '<c><f>SUM(B2:B3)</f><v>30</v></c>']];
+  await open(`空行 ${side}.xlsx`, xlsxOf([{ rows }]));
+  await insertRow(y);
+  await editor.type(`B${row}`, '5');
+  await saveAnyway();
+  expect((await cellsOnDisk(`空行 ${side}.xlsx`))('B6')?.value).toBe(35);
+});
+
 test('a row that is inserted between the last subtotal and the grand total is counted, but not by moving averages', async () => {
   const formula = (text: string, value: number) => `<c><f>${text}</f><v>${value}</v></c>`;
   const rows = [

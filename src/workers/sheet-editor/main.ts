@@ -7,7 +7,8 @@ type Jobs = {
 
 const JOBS: Jobs = {
   async import(...args) {
-    const { workbook, ...rest } = await (await import('./import/import-workbook.ts')).importXlsxToGridSheets(...args);
+    const { importXlsxToGridSheets } = await import('./import/import-workbook.ts');
+    const { workbook, ...rest } = await importXlsxToGridSheets(...args, (phase) => reply({ phase }));
     return { json: JSON.stringify(workbook), ...rest };
   },
   patch: async (...args) => (await import('./patch/patch-workbook.ts')).patchWorkbook(...args),

@@ -26,11 +26,16 @@ export async function openWorkbook(
   signal: AbortSignal,
 ): Promise<OpenWorkbook> {
   const run = createJobRunner(signal);
-  const timeout = AbortSignal.timeout(MAX_COMPUTING_MS);
+  const timeout = new AbortController();
+  let timer: ReturnType<typeof setTimeout> | undefined;
+  const runTimed = createJobRunner(AbortSignal.any([signal, timeout.signal]), (phase) => {
+    clearTimeout(timer);
+    if (phase === 'computing') timer = setTimeout(() => timeout.abort(), MAX_COMPUTING_MS);
+  });
   const [library, { json, drawings, omitted }] = await Promise.all([
     import('./grid/sheet-grid.ts'),
-    createJobRunner(AbortSignal.any([signal, timeout]))('import', bytes, true).catch((error: unknown) =>
-      timeout.aborted ? run('import', bytes, false) : Promise.reject(error),
+    runTimed('import', bytes, true).catch((error: unknown) =>
+      timeout.signal.aborted ? run('import', bytes, false) : Promise.reject(error),
     ),
   ]);
   signal.throwIfAborted();

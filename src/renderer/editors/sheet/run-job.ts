@@ -1,5 +1,5 @@
 import { ZarnError } from '#shared/lib/errors';
-import type { SheetJobReply, SheetJobs } from '#shared/workbook/grid/protocol';
+import type { ImportPhase, SheetJobReply, SheetJobs } from '#shared/workbook/grid/protocol';
 
 export type RunJob = <Name extends keyof SheetJobs>(
   name: Name,
@@ -9,7 +9,7 @@ export type RunJob = <Name extends keyof SheetJobs>(
 const PATCHER_IDLE_MS = 300_000;
 
 /** Runs each job in a worker of its own, except that the saves share one. Aborting ends the workers, and their jobs reject. */
-export function createJobRunner(signal: AbortSignal): RunJob {
+export function createJobRunner(signal: AbortSignal, onPhase?: (phase: ImportPhase) => void): RunJob {
   /** The worker of the last save waits a while for the next one, which its compiled code makes a quarter faster. */
   let patcher: Worker | undefined;
   let idleTimer: number | undefined;
@@ -28,8 +28,12 @@ export function createJobRunner(signal: AbortSignal): RunJob {
     const done = new AbortController();
     const listening = { signal: done.signal };
     try {
-      const reply = await new Promise<SheetJobReply>((resolve, reject) => {
-        worker.addEventListener('message', ({ data }: MessageEvent<SheetJobReply>) => resolve(data), listening);
+      const reply = await new Promise<Exclude<SheetJobReply, { phase: string }>>((resolve, reject) => {
+        worker.addEventListener(
+          'message',
+          ({ data }: MessageEvent<SheetJobReply>) => ('phase' in data ? onPhase?.(data.phase) : resolve(data)),
+          listening,
+        );
         worker.addEventListener(
           'error',
           ({ message }) => reject(new Error(message || '表格导入模块加载失败')),

@@ -93,8 +93,9 @@ const ROW_CALL = /\b(?:PRODUCT|CONCAT|TEXTJOIN)\([^()]*$/i;
 export interface ListGrowth {
   sheetName: string;
   isRow: boolean;
-  /** The total's own line as it was before. */
+  /** The one after the list's last line, as it was before. */
   line: number;
+  /** How many lines the list gets. */
   count: number;
   /** Whether the list has this column or, if columns were inserted, this row. */
   isOfList(place: number): boolean;

@@ -38,7 +38,10 @@ export interface SheetJobRequest<Name extends keyof SheetJobs = keyof SheetJobs>
   args: Parameters<SheetJobs[Name]>;
 }
 
-export type SheetJobReply = { result: unknown } | { error: string; code: string | undefined };
+/** Sent before the formulas of a file are computed and after it, so that only this is timed. */
+export type ImportPhase = 'computing' | 'computed';
+
+export type SheetJobReply = { phase: ImportPhase } | { result: unknown } | { error: string; code: string | undefined };
 
 /** The code of an error whose message is written for the user. */
 export const SHEET_REFUSED = 'SHEET_REFUSED';

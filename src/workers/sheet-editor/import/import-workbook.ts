@@ -11,6 +11,7 @@ import {
 import { computeMissingResults } from '#shared/workbook/calculation/missing-results';
 import { parseWorkbookArtifacts } from '#shared/workbook/drawings/artifacts';
 import type { SheetDrawings } from '#shared/workbook/drawings/types';
+import type { ImportPhase } from '#shared/workbook/grid/protocol';
 import {
   BASELINES,
   type GridSheet,
@@ -35,12 +36,17 @@ const DEFAULT_COLUMN_CHARACTERS = 9;
 export async function importXlsxToGridSheets(
   bytes: Uint8Array,
   isComputed = true,
+  report: (phase: ImportPhase) => void = () => undefined,
 ): Promise<{ workbook: LoadedWorkbook; drawings: SheetDrawings; omitted: string[] }> {
   await verifyOoxmlArchive(bytes, SPREADSHEET_ARCHIVE_LIMITS);
   const file = new WorkbookPackage(bytes);
   const source = loadWorkbook(file.original);
   if (source.worksheets.length === 0) throw new Error('工作簿解析为空');
-  if (isComputed) await computeMissingResults(source, '[sheet-editor] 公式求值不可用');
+  if (isComputed) {
+    report('computing');
+    await computeMissingResults(source, '[sheet-editor] 公式求值不可用');
+    report('computed');
+  }
   const palette = parseThemePalette(source);
   const styles = new GridStyles(palette);
   const targets = file.sheetTargets();
