@@ -133,6 +133,11 @@ export function createConversationListSlice(context: StoreContext): Conversation
       if (!known.has(id) && (isWhole || dropped.has(id))) get().rescueUnsentTexts(id);
     }
     for (const turn of listing.missedTurns ?? []) get().onMissedTurn(turn);
+    // Only the history tells when a turn of another device has ended, and what waits for that goes out.
+    for (const [id, entries] of Object.entries(get().queuedSends)) {
+      const isWaiting = listedIds.has(id) && entries.some(({ behind }) => behind);
+      if (isWaiting && !hasMessages(id)) void get().refreshConversationMessages(id);
+    }
   }
 
   function recordMissedFailure({ conversationId, failure }: MissedMark): void {

@@ -325,6 +325,58 @@ it('also waits for what the other device asks next', async () => {
   expect(sent()).toEqual(['一']);
 });
 
+it('sends what was written behind a turn of another device before what is on hold since a failure', async () => {
+  const window = await openQueue();
+  const { core, id, state, submit, waiting, sent } = window;
+  submit('一', '做完后发给老板');
+  await settled();
+  core.lastTurn(id).emit({ type: 'error', error: '坏了' });
+  const end = await askElsewhere(window, 'a');
+  submit('二', '三');
+  expect(waiting()).toEqual(['二', '三', '做完后发给老板']);
+  end();
+  await state().refreshConversationMessages(id);
+  await settled();
+  expect([sent(), waiting()]).toEqual([
+    ['一', '二'],
+    ['三', '做完后发给老板'],
+  ]);
+});
+
+it('waits for another device with all messages, also if the user takes the first one back', async () => {
+  const window = await openQueue();
+  const { core, id, state, submit, waiting, sent } = window;
+  submit('一', '二', '三');
+  await settled();
+  const end = await askElsewhere(window, 'a');
+  core.lastTurn(id).emit({ type: 'done' });
+  await settled();
+  expect([sent(), waiting()]).toEqual([['一'], ['二', '三']]);
+  state().removeQueuedSend(id, 'queue-2');
+  expect(willQueueGoOn(state(), id)).toBe(true);
+  submit('四');
+  end();
+  await state().refreshConversationMessages(id);
+  await settled();
+  expect([sent(), waiting()]).toEqual([['一', '三'], ['四']]);
+});
+
+it('waits for another device also after the window was closed', async () => {
+  const window = await openQueue();
+  const { core, id, state, storage, submit, sent } = window;
+  const end = await askElsewhere(window, 'a');
+  submit('一');
+  await vi.advanceTimersByTimeAsync(1000);
+  state().resetForUserSwitch();
+  const next = await openWindow(core, storage);
+  await settled();
+  expect(sent()).toEqual([]);
+  end();
+  core.push(IPC.chat.topicSync, { convId: 'topic', conversationId: id });
+  await vi.advanceTimersByTimeAsync(5000);
+  expect([sent(), next.state().queuedSends]).toEqual([['一'], {}]);
+});
+
 it('goes on when the window opens again, if the turn has succeeded meanwhile', async () => {
   const { core, storage, id, submit, sent } = await openQueue();
   submit('一', '二');

@@ -273,7 +273,7 @@ export function createQueueSlice(context: StoreContext): QueueSlice {
     if (!behind) return void runDispatch(conversationId, entry, true);
     setQueue(
       conversationId,
-      queueOf(conversationId).map((each) => (each === entry ? released({ ...entry, behind }) : each)),
+      queueOf(conversationId).map((each) => released({ ...each, behind })),
     );
   }
 
@@ -288,14 +288,12 @@ export function createQueueSlice(context: StoreContext): QueueSlice {
         showToast(`排队已满（最多 ${QUEUED_SENDS_MAX} 条），请等待本轮结束后再发送`, 3000);
         return false;
       }
-      const elsewhere = isRunActive(run) ? undefined : questionElsewhere(get(), conversationId);
-      if (elsewhere) {
-        insert({ ...entry, behind: elsewhere.id });
-        return true;
-      }
+      const behind = isRunActive(run) ? undefined : questionElsewhere(get(), conversationId)?.id;
+      const goesOn = behind && queueOf(conversationId).some((each) => each.behind === behind);
       // After a stop or a failure, what the user writes next is a correction, and what was on hold follows it.
-      if (!isRunActive(run) && !get().preparingSends[conversationId]) holdQueue(conversationId);
-      insert(entry);
+      if (!isRunActive(run) && !get().preparingSends[conversationId] && !goesOn) holdQueue(conversationId);
+      insert(behind ? { ...entry, behind } : entry);
+      if (behind) return true;
       if (run?.status === 'stopping' && !next().has(conversationId)) next().set(conversationId, entry.id);
       void runDispatch(conversationId, entry, false);
       return true;
