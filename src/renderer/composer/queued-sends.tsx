@@ -8,6 +8,7 @@ import { entriesToSend, willQueueGoOn } from '../store/queue.ts';
 import { useAnnouncement } from '../ui/announce.ts';
 import { IconButton } from '../ui/icon-button.tsx';
 import { Spinner } from '../ui/spinner.tsx';
+import { useClock } from '../ui/use-clock.ts';
 import { focusComposer } from './editing-surface.tsx';
 import { restoreQueuedEntry } from './submission.ts';
 import styles from './queued-sends.module.css';
@@ -26,6 +27,8 @@ export function QueuedSends({ conversationId }: { conversationId: string }) {
   const removeQueuedSend = useAppStore((state) => state.removeQueuedSend);
   const reorderQueuedSends = useAppStore((state) => state.reorderQueuedSends);
   const [draggedId, setDraggedId] = useState<string>();
+  // Another device may fall silent, and nothing in the store changes then.
+  useClock(isNext && !isAtWork);
 
   let queueState = '排队已暂停，可以立即发送或取回编辑';
   if (isNext) queueState = `${entriesToSend(entries ?? []).length} 条消息将在本轮结束后依次发送`;

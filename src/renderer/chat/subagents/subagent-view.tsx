@@ -2,10 +2,10 @@ import { useState } from 'react';
 import { formatDuration, STATUS_LABEL, type SubagentTask } from '../../chat-model/subagents.ts';
 import { formatToolPreview } from '../../chat-model/tool-presentation.ts';
 import { Spinner } from '../../ui/spinner.tsx';
+import { useClock } from '../../ui/use-clock.ts';
 import { ProcessRow, RowSummary } from '../rows/process-row.tsx';
 import { ToolDetail, ToolStatusNote } from '../rows/tool-row.tsx';
 import { MemberAvatarImg } from '../team/member-avatar.tsx';
-import { useClock } from '../use-clock.ts';
 import styles from './subagent-view.module.css';
 
 interface SubagentProps {

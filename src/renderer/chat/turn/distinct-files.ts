@@ -7,8 +7,9 @@ const MAX_CARDS = 6;
 const NEWEST_CARDS = 4;
 
 /**
- * Returns one block for each file, the newest last. Of the numbered copies that the downloader makes, the last has the newest version. But
- * those with ids of their own can be different files, such as the reports on two people of the same name.
+ * Returns one block for each file, the newest last. Of the numbered copies that the downloader makes, the last has the
+ * newest version. But those with ids of their own can be different files, such as the reports on two people of the same
+ * name.
  */
 export function distinctFiles(blocks: readonly ChatBlock[]): FileBlock[] {
   const files = new Map<string, FileBlock>();

@@ -4,7 +4,7 @@ import type { ChatRunOutcome } from '../../chat-model/turn-outcomes.ts';
 import { isRunningElsewhere, turnRunHeadline } from '../../chat-model/turn-status.ts';
 import type { ChatTurn } from '../../chat-model/turns.ts';
 import { Spinner } from '../../ui/spinner.tsx';
-import { useClock } from '../use-clock.ts';
+import { useClock } from '../../ui/use-clock.ts';
 import styles from './turn-headline.module.css';
 
 interface TurnHeadlineProps {
