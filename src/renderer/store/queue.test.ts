@@ -361,6 +361,20 @@ it('waits for another device with all messages, also if the user takes the first
   expect([sent(), waiting()]).toEqual([['一', '三'], ['四']]);
 });
 
+it('does not send a message again by itself that the user has sent before the end of the other turn', async () => {
+  const window = await openQueue();
+  const { core, id, state, submit, waiting, sent } = window;
+  const end = await askElsewhere(window, 'a');
+  submit('一');
+  core.onSend = () => Promise.reject(new Error('网络断开'));
+  state().sendQueuedEntryNow(id, 'queue-1');
+  await settled();
+  end();
+  await state().refreshConversationMessages(id);
+  await settled();
+  expect([sent(), waiting()]).toEqual([['一'], ['一']]);
+});
+
 it('waits for another device also after the window was closed', async () => {
   const window = await openQueue();
   const { core, id, state, storage, submit, sent } = window;

@@ -217,7 +217,8 @@ export function createQueueSlice(context: StoreContext): QueueSlice {
     };
     reportCommonCall({ type: 'skill', names: skillNames, conversationId });
     reportCommonCall({ type: 'expert', expert });
-    setSending(conversationId, entry);
+    // If it comes back, the agent may have it nevertheless, so the user decides about it.
+    setSending(conversationId, { ...entry, behind: undefined });
     const isSent = await get().sendMessage(text, sendContext, hooks, conversationId);
     if (isSent && isInCloud) noteSentFiles(context, files, states);
     // A very short turn has ended by now, and the next entry is being sent.
