@@ -98,7 +98,7 @@ export function createRunKeeper(context: Omit<StoreContext, 'runs'>): RunKeeper 
       put(conversationId, { ...run, status: STATUS_OF_OPEN_TURN[turn.state] });
       return true;
     }
-    // The core doesn't list the phone's cards. Any other that is left can still be answered.
+    // The refresh leaves the phone's cards, which end with an event. Any other that is left can still be answered.
     if ([run.askUser, ...pendingApprovals(run)].some((card) => card && card.origin !== 'mobile-mirror')) return false;
     put(conversationId, { ...run, status: 'running', approvals: undefined, askUser: undefined });
     return true;
