@@ -1,7 +1,7 @@
 import { chmod, mkdir, mkdtemp, readFile, rename, rm, stat, symlink, utimes, writeFile } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import systemPath, { join, win32 } from 'node:path';
-import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { afterEach, beforeEach, expect, onTestFinished, test, vi } from 'vitest';
 import { checkOnDrive } from '#core/base';
 import { delay } from '#shared/lib/async';
 import { noteChosenPath } from '#shell';
@@ -205,10 +205,30 @@ test('leaves a slow drive free most of the time', async () => {
   };
   const { service } = watchFiles({ stat: slowStat });
   await service.watchPaths([root, home]);
-  await expect.poll(() => checks.length).toBe(6);
+  await expect.poll(() => checks.length).toBe(8);
   service.dispose();
-  const busyMs = checks.slice(0, 4).reduce((sum, { from, to }) => sum + to - from, 0);
-  expect(checks[4]!.from - checks[0]!.from).toBeGreaterThan(8 * busyMs);
+  const busyMs = checks.slice(2, 6).reduce((sum, { from, to }) => sum + to - from, 0);
+  expect(checks[6]!.from - checks[2]!.from).toBeGreaterThan(8 * busyMs);
+});
+
+test('goes on at once after a check during which the computer slept', async () => {
+  const { now } = performance;
+  let sleptMs = 0;
+  const clock = vi.spyOn(performance, 'now').mockImplementation(() => now.call(performance) + sleptMs);
+  onTestFinished(() => clock.mockRestore());
+  const check = vi.fn(async (path: string) => {
+    const found = await stat(path);
+    if (check.mock.calls.length === 2) sleptMs = 8 * 3_600_000;
+    return found;
+  });
+  const { changed, service } = watchFiles({ stat: check });
+  const path = join(root, 'a.txt');
+  await put('a.txt');
+  await service.watchPaths([path]);
+  await expect.poll(() => sleptMs).toBeGreaterThan(0);
+  await put('a.txt', 'other');
+  await expect.poll(() => changed).toEqual([path]);
+  service.dispose();
 });
 
 test('a check that came too late is no change', async () => {

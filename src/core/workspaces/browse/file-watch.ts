@@ -15,8 +15,8 @@ interface Watch {
   known?: string;
   /** The version at the latest check. */
   latest?: string;
-  /** How many milliseconds the drive needed for the latest check. Pending until it answers. */
-  accessMs: Promise<number>;
+  /** How many milliseconds the drive needed for each of the two latest checks. Pending until it answers. */
+  accessMs: Promise<number>[];
 }
 
 const MAX_WATCHED_PATHS = 64;
@@ -66,7 +66,7 @@ export class FileWatchService {
 
   /** Resolves after the first check. */
   async #watch(path: string): Promise<void> {
-    const watch: Watch = { accessMs: Promise.resolve(0) };
+    const watch: Watch = { accessMs: [] };
     this.#watches.set(path, watch);
     await this.#check(path, watch);
     void this.#follow(path, watch);
@@ -75,7 +75,9 @@ export class FileWatchService {
   /** Each file is followed by itself, so that one on a slow drive doesn't delay the others. */
   async #follow(path: string, watch: Watch): Promise<void> {
     while (this.#watches.get(path) === watch) {
-      const pauseMs = PAUSE_FACTOR * this.size * (await watch.accessMs);
+      // One check alone may take long: during a sleep, or while the drive wakes up or reconnects.
+      const [earlierMs = 0, latestMs = 0] = await Promise.all(watch.accessMs);
+      const pauseMs = PAUSE_FACTOR * this.size * Math.min(earlierMs, latestMs);
       await setTimeout(Math.max(CHECK_MS, pauseMs), undefined, { ref: false });
       await this.#check(path, watch);
     }
@@ -103,7 +105,7 @@ export class FileWatchService {
   async #findVersion(path: string, watch: Watch): Promise<string | undefined> {
     const access = () => {
       const found = this.#deps.stat(path);
-      watch.accessMs = durationOf(found);
+      watch.accessMs = [...watch.accessMs.slice(-1), durationOf(found)];
       return found;
     };
     try {
