@@ -24,6 +24,7 @@ let onConnectionNeeded: ReturnType<typeof vi.fn<() => void>>;
 let applyPostSyncRuntimePatches: (signal: AbortSignal) => Promise<void>;
 let hasOpenTurn: boolean;
 let proxy: Record<string, string>;
+let endTurnsForRestart: () => Promise<void>;
 let runtime: RuntimeService;
 let userLeaves: AbortController;
 
@@ -51,6 +52,7 @@ beforeEach(async () => {
   phases = [];
   hasOpenTurn = false;
   proxy = { http_proxy: 'http://proxy.test:1' };
+  endTurnsForRestart = async () => {};
   applyPostSyncRuntimePatches = async () => {};
   onConnectionNeeded = vi.fn();
   const logLine = (line: string) => void lines.push(line);
@@ -82,7 +84,7 @@ beforeEach(async () => {
     onHealthChange: (health: RuntimeHealth) => void phases.push(health.phase),
     onConnectionNeeded,
     onAgentExit: () => {},
-    endTurnsForRestart: async () => {},
+    endTurnsForRestart: () => endTurnsForRestart(),
     hasOpenTurn: () => hasOpenTurn,
   });
   await enter();
@@ -238,19 +240,21 @@ test('a restart that the user did not ask for waits until no turn is open', asyn
   await started('agent', 2);
 });
 
-test('a new turn waits for a restart, also while the memory sidecar is still stopping', async () => {
+test('a new turn waits for a restart, also while turns are being ended or the memory sidecar is stopping', async () => {
   await runtime.ensureRunning();
   const first = runtime.getAgentChild()!;
-  let turn: Promise<number | undefined> | undefined;
-  vi.spyOn(runtime.getMemory()!, 'shutdown').mockImplementationOnce(async () => {
+  const turns: Promise<number | undefined>[] = [];
+  const begin = async () => {
     await delay(1);
-    turn = runtime.readyForTurn('r1').then(() => runtime.getAgentChild()?.pid);
+    turns.push(runtime.readyForTurn('r1').then(() => runtime.getAgentChild()?.pid));
     await delay(50);
-    return true;
-  });
+  };
+  endTurnsForRestart = begin;
+  vi.spyOn(runtime.getMemory()!, 'shutdown').mockImplementationOnce(() => begin().then(() => true));
   await runtime.restart();
-  expect(await turn).toBe(runtime.getAgentChild()!.pid);
-  expect(await turn).not.toBe(first.pid);
+  const { pid } = runtime.getAgentChild()!;
+  expect(await Promise.all(turns)).toEqual([pid, pid]);
+  expect(pid).not.toBe(first.pid);
 });
 
 test('a waiting restart is dropped if the agent has restarted since', async () => {

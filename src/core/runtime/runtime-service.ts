@@ -159,8 +159,10 @@ export class RuntimeService implements AgentControl, UserArea {
   restart(): Promise<void> {
     return this.#run(async (session) => {
       if (!session?.processes.getAgentChild()) return;
-      await withTimeout(this.#deps.endTurnsForRestart(), END_TURNS_TIMEOUT_MS, () => undefined);
-      await this.#stopAndStart(session);
+      const ended = withTimeout(this.#deps.endTurnsForRestart(), END_TURNS_TIMEOUT_MS, () => undefined);
+      const restart = ended.then(() => this.#stopAndStart(session));
+      this.#lastRestart = restart.catch(() => undefined);
+      await restart;
     });
   }
 

@@ -307,6 +307,7 @@ test("saving the settings replaces the agent's old proxy, also if only the syste
   await save({ mode: 'auto' }, []);
   await save({ mode: 'none' }, ['now ']);
   await save(manual(), [`now http://${proxy.address}`]);
+  await save({ mode: 'auto' }, ['now direct']);
 });
 
 test('falls back to auto mode when the settings file is corrupt or unreadable', async () => {

@@ -20,9 +20,10 @@ export function createNetworkHandlers({ network, agent, log }: NetworkHandlersDe
       try {
         const before = await network.getAppProxyConfig();
         await network.setAppProxyConfig(input);
-        // Of these changes, the window has said that they interrupt running tasks.
+        // Of the other changes, the window has said that they interrupt running tasks.
         if (!restartsAgent(before.mode, input.mode)) void replaceOldProxy(agent, log);
-        else if (await agent.hasOldProxy()) await agent.restart();
+        // With another mode, the agent's proxy is old even if the system can't tell its own.
+        else if (before.mode !== input.mode || (await agent.hasOldProxy())) await agent.restart();
         return { ok: true };
       } catch (error) {
         return { ok: false, error: failureText(error) };
