@@ -331,3 +331,17 @@ test('a proxy that changes reaches the agent before the next turn, and not again
   await runtime.readyForTurn('r4');
   expect(runtime.getAgentChild()?.pid).toBe(pid);
 });
+
+test('a question is sent even if the agent with the old proxy could not be ended properly', async () => {
+  await runtime.ensureRunning();
+  await started('agent');
+  const { killTree } = platform;
+  vi.spyOn(platform, 'killTree').mockImplementationOnce(async (pid) => {
+    await killTree(pid);
+    throw new Error('access denied');
+  });
+  proxy = { http_proxy: 'http://home.test:1' };
+  await runtime.readyForTurn('r1');
+  expect(await runtime.ensureRunning()).toMatchObject({ phase: 'connecting' });
+  expect((await started('agent', 2)).env.http_proxy).toBe('http://home.test:1');
+});

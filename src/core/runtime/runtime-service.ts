@@ -201,18 +201,19 @@ export class RuntimeService implements AgentControl, UserArea {
 
   /**
    * A new turn, which is open already, waits for this, so that it doesn't reach an agent that is being stopped. If no
-   * other turn is open, an agent with an old proxy is restarted first.
+   * other turn is open, an agent with an old proxy is restarted first. Never rejects: the turn can do without this.
    */
   async readyForTurn(turnId: string): Promise<void> {
     await this.#lastRestart;
     const outdated = this.getAgentChild();
     const isRecent = performance.now() - this.#lastProxyRestart < PROXY_RESTART_INTERVAL_MS;
     if (isRecent || !(await withTimeout(this.hasOldProxy(), PROXY_LOOKUP_TIMEOUT_MS, () => false))) return;
-    await this.#restartIfIdle(() => {
+    const restart = this.#restartIfIdle(() => {
       const isOutdated = this.getAgentChild() === outdated;
       if (isOutdated) this.#lastProxyRestart = performance.now();
       return isOutdated;
     }, turnId);
+    await restart.catch((error: unknown) => this.#deps.log.warn(`dovrin 重启失败: ${formatError(error)}`));
   }
 
   /** Rejects with the cause if the agent isn't running afterwards. */
