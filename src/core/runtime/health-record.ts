@@ -13,6 +13,8 @@ export class HealthRecord {
   #connection: FrameworkHealth | undefined;
   /** Start time of the current startup. Cleared once connected. */
   #startupStartedAt: number | undefined;
+  /** How long the agent needed for its latest start. */
+  startupMs = 0;
 
   constructor(log: Log, onChange: (health: RuntimeHealth) => void) {
     this.#log = log;
@@ -64,7 +66,10 @@ export class HealthRecord {
   acceptFrameworkHealth(health: FrameworkHealth): void {
     if (health.framework !== 'rezuvevoviz') return;
     this.#connection = health;
-    if (health.phase === 'running') this.#startupStartedAt = undefined;
+    if (health.phase === 'running' && this.#startupStartedAt) {
+      this.startupMs = Date.now() - this.#startupStartedAt;
+      this.#startupStartedAt = undefined;
+    }
     this.set(health.phase, health);
   }
 }

@@ -1,7 +1,7 @@
 import { copyFile, mkdir, mkdtemp, rm, writeFile } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
-import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { afterEach, beforeEach, expect, onTestFinished, test, vi } from 'vitest';
 import type { UserScope } from '#core/base';
 import type { HealthPhase, RuntimeHealth } from '#shared/agent/runtime';
 import { delay } from '#shared/lib/async';
@@ -344,4 +344,16 @@ test('a question is sent even if the agent with the old proxy could not be ended
   await runtime.readyForTurn('r1');
   expect(await runtime.ensureRunning()).toMatchObject({ phase: 'connecting' });
   expect((await started('agent', 2)).env.http_proxy).toBe('http://home.test:1');
+});
+
+test('on a slow computer, a question does not wait until the agent has started with another proxy', async () => {
+  vi.useFakeTimers({ toFake: ['Date'] });
+  onTestFinished(() => void vi.useRealTimers());
+  await runtime.ensureRunning();
+  const { pid } = runtime.getAgentChild()!;
+  vi.setSystemTime(Date.now() + 120_000);
+  runtime.acceptFrameworkHealth({ phase: 'running', framework: 'rezuvevoviz', checkedAt: Date.now() });
+  proxy = { http_proxy: 'http://home.test:1' };
+  await runtime.readyForTurn('r1');
+  expect(runtime.getAgentChild()?.pid).toBe(pid);
 });

@@ -17,6 +17,8 @@ const IDLE_POLL_MS = 500;
 const END_TURNS_TIMEOUT_MS = 3000;
 /** The system's proxy can come and go all the time, such as with a VPN that keeps losing its connection. */
 const PROXY_RESTART_INTERVAL_MS = 5 * 60_000;
+/** A question isn't held up for longer than this by a new proxy. On slow computers, the agent needs minutes to start. */
+const MAX_PROXY_RESTART_MS = 60_000;
 /** A proxy script can take minutes. */
 const PROXY_LOOKUP_TIMEOUT_MS = 3000;
 
@@ -207,7 +209,8 @@ export class RuntimeService implements AgentControl, UserArea {
     await this.#lastRestart;
     const outdated = this.getAgentChild();
     const isRecent = performance.now() - this.#lastProxyRestart < PROXY_RESTART_INTERVAL_MS;
-    if (isRecent || !(await withTimeout(this.hasOldProxy(), PROXY_LOOKUP_TIMEOUT_MS, () => false))) return;
+    if (isRecent || this.#health.startupMs > MAX_PROXY_RESTART_MS) return;
+    if (!(await withTimeout(this.hasOldProxy(), PROXY_LOOKUP_TIMEOUT_MS, () => false))) return;
     const restart = this.#restartIfIdle(() => {
       const isOutdated = this.getAgentChild() === outdated;
       if (isOutdated) this.#lastProxyRestart = performance.now();
