@@ -190,14 +190,21 @@ function withLeadingZeros(text: string | undefined, format: string, value: numbe
 /** 9999-12-31, the last day that has a date. */
 const LAST_DAY = 2_958_465;
 
+/** Whether the format shows a date or time, but the number is none, such as 20260301. */
+export function isNoDate(format: string, value: number): boolean {
+  if (value >= 0 && value < LAST_DAY + 1) return false;
+  const { sections, index } = selectSection(format, value);
+  return isDateFormat(sections[index]);
+}
+
 /**
- * Spreadsheet programs fill a cell with "#" if its number is no date, such as 20260301. Only a negative time has a text, and
- * a negative date where days are counted from 1904. The library would leave the cell blank.
+ * Spreadsheet programs fill a cell with "#" if its number is no date. Only a negative time has a text, and a negative date
+ * where days are counted from 1904. The library would leave the cell blank.
  */
 function formatNoDate(format: string, value: number, date1904: boolean): string | undefined {
+  if (!isNoDate(format, value)) return undefined;
   const { sections, index } = selectSection(format, value);
   const section = sections[index]!;
-  if ((value >= 0 && value < LAST_DAY + 1) || !isDateFormat(section)) return undefined;
   const hasDay = /[yde]|mmm|^m+$/i.test(section.replace(/"[^"]*"|\\.|\[[^\]]*\]/g, ''));
   return value < 0 && (date1904 || !hasDay) ? `-${formatNumber(section, -value, date1904)}` : '########';
 }

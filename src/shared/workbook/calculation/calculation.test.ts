@@ -58,6 +58,7 @@ test.each([
   ['TEXT(-1234.5,"#,##0;[红色]-#,##0")', '-1,235'],
   ['TEXT(TRUE,"0")&TEXT("面议","0.00")', 'TRUE面议'],
   ['TEXT(-0.1,"h:mm")', '#VALUE!'],
+  ['TEXT(20260301,"yyyy-mm-dd")', '#VALUE!'],
 ])('%s gives %s, also east of UTC', async (formula, expected) => {
   vi.stubEnv('TZ', 'Asia/Shanghai');
   expect(await evaluate({ rows: [[`=${formula}`]] })).toBe(expected);
