@@ -16,6 +16,7 @@ test.each([
   [hunk(0, 1, '+a', MARKER), ['|1a', `|${MARKER}`]],
   [hunk(1, 1, ' a', MARKER), ['1a|1a']],
   [hunk(1, 1, ' a\r', '-b\r', '+b'), ['1a|1a', '2b\r|2b']],
+  [hunk(1, 1, '-b', MARKER, '+b\r', '+c', MARKER), ['1b|1b', `${MARKER}|2c`, `|${MARKER}`]],
 ])('pairs the lines of hunk %#', (changes, expected) => {
   const rows = toSplitRows(parseHunkLines(changes)).map(
     ({ left, right }) => `${left?.oldNo ?? ''}${left?.text ?? ''}|${right?.newNo ?? ''}${right?.text ?? ''}`,

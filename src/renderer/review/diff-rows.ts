@@ -30,10 +30,13 @@ export const FULL_FILE_MAX_LINES = 6000;
 export function parseHunkLines({ oldStart, newStart, lines }: ReviewDiffHunk): HunkLine[] {
   let oldNo = oldStart || 0;
   let newNo = newStart || 0;
-  const hasReturn = (sign: string) => lines.some((line) => line.startsWith(sign) && line.endsWith('\r'));
-  const hasSides = ['-', '+'].every((sign) => lines.some((line) => line.startsWith(sign)));
+  // A last line without an end, which a marker follows, doesn't tell which ones its file has.
+  const endedLines = (sign: string) =>
+    lines.filter((line, index) => line.startsWith(sign) && !lines[index + 1]?.startsWith('\\'));
+  const [removed, added] = [endedLines('-'), endedLines('+')];
+  const hasReturn = (side: string[]) => side.some((line) => line.endsWith('\r'));
   // If the line ends have changed, the same text would otherwise stand on both sides without a reason.
-  const showsReturns = hasSides && hasReturn('-') !== hasReturn('+');
+  const showsReturns = removed.length > 0 && added.length > 0 && hasReturn(removed) !== hasReturn(added);
   return lines.map((line): HunkLine => {
     const text = showsReturns && !line.startsWith(' ') ? line.slice(1) : withoutReturn(line.slice(1));
     if (line.startsWith('+')) return { kind: 'add', oldNo: null, newNo: newNo++ || null, text };
