@@ -17,6 +17,10 @@ export function withoutTypingColor(style: GridStyle | null | undefined): GridSty
   return cl?.rgb === defaultTheme.gray[900] ? rest : (style ?? {});
 }
 
+/** What a part of a text can have. With the rest of the cell's style, a new fill would count as a change of the text. */
+const fontOf = ({ ff, fs, bl, it, ul, st, cl, va }: GridStyle): string =>
+  JSON.stringify({ ff, fs, bl, it, ul, st, cl, va });
+
 /** A text with several lines or formats is a small document, whose paragraphs end in "\r". */
 export function readRichText(
   { dataStream, textRuns = [] }: NonNullable<IDocumentData['body']>,
@@ -27,8 +31,8 @@ export function readRichText(
   let at = 0;
   for (const { st, ed, ts } of textRuns) {
     // In a file, a run with a format of its own inherits nothing from the cell.
-    const full = JSON.stringify({ ...cellStyle, ...withoutTypingColor(ts as GridStyle) });
-    const style = full === JSON.stringify(cellStyle) ? undefined : (JSON.parse(full) as GridStyle);
+    const full = fontOf({ ...cellStyle, ...withoutTypingColor(ts as GridStyle) });
+    const style = full === fontOf(cellStyle) ? undefined : (JSON.parse(full) as GridStyle);
     runs.push({ text: text.slice(at, st) }, { text: text.slice(st, ed), style });
     at = ed;
   }
