@@ -20,8 +20,8 @@ export type PreviewRead<T> =
   | { status: 'unsupported'; error?: string; isGone?: boolean }
   | { status: 'ready'; preview: T };
 
-/** How long a read may keep the others of its queue waiting, such as one from a drive that is gone. */
-const MAX_TURN_MS = 10_000;
+/** How long a read may keep the others of its queue waiting. A drive that doesn't answer takes ten seconds to say so. */
+const MAX_TURN_MS = 1000;
 /** An agent often changes a file several times in a row, and converting a document takes a while. */
 const PDF_DELAY_MS = 3000;
 
@@ -34,7 +34,7 @@ const PDF_DELAY_MS = 3000;
 export function usePreviewRead<T extends { kind: string; url?: string }>(
   { path, workspaceId = '', conversationId, reloadToken }: PreviewSource,
   decode: (content: PreviewContent, path: string) => T | undefined,
-  queue?: Pick<SerialQueue, 'run'>,
+  queue?: SerialQueue,
 ): PreviewRead<T> {
   const key = JSON.stringify([path, workspaceId, conversationId]);
   const [result, setResult] = useState<{ key: string; read: PreviewRead<T> }>();

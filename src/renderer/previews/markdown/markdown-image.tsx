@@ -1,12 +1,12 @@
 import { type CSSProperties, useState } from 'react';
 import { fileNameFromPath } from '#shared/files/preview-paths';
+import { SerialQueue } from '#shared/lib/async';
 import { useDisplayablePicture } from '../pictures/use-displayable-picture.ts';
 import { imageSrcFromPreview } from '../preview-bytes.ts';
 import { useDerivedState } from '../use-derived-state.ts';
 import { useIsNearView } from '../use-is-near-view.ts';
 import { type PreviewContent, usePreviewRead } from '../use-preview-read.ts';
 import { resolveMarkdownLinkPath } from './link-path.ts';
-import { PictureReads } from './picture-reads.ts';
 import styles from './markdown-preview.module.css';
 
 interface MarkdownImageProps {
@@ -22,7 +22,8 @@ interface MarkdownImageProps {
   version: number;
 }
 
-const reads = new PictureReads();
+/** Reading all photos of a report at once would fill the memory of the core, and the first ones would come last. */
+const reads = new SerialQueue();
 
 function isDirectMarkdownImageSrc(src: string): boolean {
   return /^(?:https?|data|blob):/i.test(src.trim());
