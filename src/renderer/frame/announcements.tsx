@@ -1,3 +1,4 @@
+import { useState } from 'react';
 import { createPortal } from 'react-dom';
 import { useShallow } from 'zustand/react/shallow';
 import { visibleText } from '#shared/lib/visible-text';
@@ -28,6 +29,8 @@ export function Announcements() {
 }
 
 function WaitingTask({ title }: { title: string }) {
-  useAnnouncement(`「${title}」在等你确认`);
+  // A new task may get its title while it waits, and is announced once.
+  const [announcedTitle] = useState(title);
+  useAnnouncement(`「${announcedTitle}」在等你确认`);
   return null;
 }

@@ -21,6 +21,7 @@ export function TaskRenameDialog({ task, onClose }: { task: Conversation; onClos
   return (
     <MessageModal
       title="重命名任务"
+      hasForm
       busy={busy}
       error={error}
       onClose={onClose}

@@ -1,7 +1,7 @@
 import { Maximize2, Minimize2 } from 'lucide-react';
-import { useLayoutEffect, useMemo } from 'react';
+import { useEffect, useEffectEvent, useLayoutEffect, useMemo } from 'react';
 import { useConversationArtifacts } from '../../artifacts/use-conversation-artifacts.ts';
-import { useAnnouncement } from '../../ui/announce.ts';
+import { announce } from '../../ui/announce.ts';
 import { IconButton } from '../../ui/icon-button.tsx';
 import { dockKeyOf, dockRegistry, showInDock, useDockStore } from '../index.ts';
 import type { DockPaneContext, DockWorkspace } from '../pane.ts';
@@ -32,8 +32,9 @@ export function WorkspaceDock(props: WorkspaceDockProps) {
   const visibleTab = isOpen ? dock.tabs.find(({ id }) => id === dock.activeId) : undefined;
   const plugin = visibleTab && dockRegistry.getDockPlugin(visibleTab.pluginId);
 
-  // The focus often stays where the file was chosen.
-  useAnnouncement(visibleTab && `已打开 ${visibleTab.title}`);
+  // The focus often stays where the file was chosen. A web page may go on changing its title, which isn't news.
+  const announceTab = useEffectEvent(() => (visibleTab ? announce(`已打开 ${visibleTab.title}`) : undefined));
+  useEffect(() => announceTab(), [visibleTab?.id]);
 
   useLayoutEffect(() => {
     // A switch of conversation may just have collapsed the dock.

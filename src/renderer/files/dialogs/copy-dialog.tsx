@@ -25,7 +25,7 @@ export function CopyDialog({ source, onClose }: { source: FilesPageEntry; onClos
     </>
   );
   return (
-    <MessageModal title={`复制「${source.name}」到`} width={480} buttons={buttons} onClose={onClose}>
+    <MessageModal title={`复制「${source.name}」到`} width={480} hasForm buttons={buttons} onClose={onClose}>
       <Crumbs label="目标位置" trail={trail} onChange={setTrail} />
       <Subfolders key={id} folderId={id} onOpen={(folder) => setTrail([...trail, folder])} />
     </MessageModal>

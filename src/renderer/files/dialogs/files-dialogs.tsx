@@ -67,7 +67,7 @@ function NewFolderDialog() {
     </>
   );
   return (
-    <MessageModal title="新建文件夹" busy={busy} buttons={buttons} onClose={close}>
+    <MessageModal title="新建文件夹" hasForm busy={busy} buttons={buttons} onClose={close}>
       <form
         id={formId}
         onSubmit={(event) => {
