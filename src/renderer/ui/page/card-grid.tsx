@@ -76,7 +76,8 @@ export function Card({ icon, title, actions, description, footer, onOpen, openHi
 
   // A button that is gone after its click, such as the one that connects, would take the focus with it.
   useLayoutEffect(() => {
-    if (hasFocus.current && document.activeElement === document.body) card.current!.querySelector('button')!.focus();
+    if (!hasFocus.current || document.activeElement !== document.body) return;
+    card.current!.querySelector('button')!.focus({ preventScroll: true });
   });
 
   return (
@@ -85,7 +86,8 @@ export function Card({ icon, title, actions, description, footer, onOpen, openHi
       className={styles.card}
       data-testid={testId}
       data-dimmed={dimmed || undefined}
-      onFocus={() => (hasFocus.current = true)}
+      // React also reports the focus of the card's menu here, which returns it by itself.
+      onFocus={({ currentTarget, target }) => (hasFocus.current = currentTarget.contains(target))}
       onBlur={() => (hasFocus.current = false)}
     >
       <div className={styles.head}>
