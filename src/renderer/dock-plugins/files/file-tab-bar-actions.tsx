@@ -33,7 +33,7 @@ export function FileTabBarActions({ tabId, payload, ctx }: DockPaneProps) {
 
   return (
     <>
-      {isMissing && (
+      {path && isMissing && (
         <TriangleAlert color="var(--warn)" role="img" aria-label={FILE_GONE}>
           <title>{FILE_GONE}</title>
         </TriangleAlert>
