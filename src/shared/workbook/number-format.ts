@@ -206,7 +206,10 @@ function formatNoDate(format: string, value: number, date1904: boolean): string 
   const { sections, index } = selectSection(format, value);
   const section = sections[index]!;
   const hasDay = /[yde]|mmm|^m+$/i.test(section.replace(/"[^"]*"|\\.|\[[^\]]*\]/g, ''));
-  return value < 0 && (date1904 || !hasDay) ? `-${formatNumber(section, -value, date1904)}` : '########';
+  if (value >= 0 || (hasDay && !date1904)) return '########';
+  const text = formatNumber(section, -value, date1904);
+  // The difference of two equal times may be slightly less than 0.
+  return text === formatNumber(section, 0, date1904) ? text : `-${text}`;
 }
 
 function formatNumber(format: string, value: number, date1904: boolean): string {
