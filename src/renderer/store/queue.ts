@@ -360,7 +360,7 @@ export function createQueueSlice(context: StoreContext): QueueSlice {
       const isStopped = messages.some(
         (message) => message.syncInteractionId === syncInteractionId && message.outcome === 'aborted',
       );
-      // Whoever stops a turn wants nothing more to happen.
+      // A user who stops a turn wants nothing more to happen.
       if (isStopped) return;
       // The other device may have sent the next message of its own queue. Otherwise, the others here wait for this one.
       const behind = questionElsewhere(get(), conversationId)?.id;
