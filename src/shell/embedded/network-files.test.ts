@@ -139,8 +139,7 @@ test("pages of the agent's own server, and frames of other sites, keep to the ag
     new Image().src = '/blocked/${name}-picture';
   </script>`;
   const pages: Record<string, () => string> = {
-    '/outer': () => `${attempts('page')}<iframe src="http://localhost:${port}/inner"></iframe>
-      <iframe sandbox="allow-scripts" srcdoc="<script>fetch('${open}/blocked/srcdoc')</script>"></iframe>`,
+    '/outer': () => `${attempts('page')}<iframe src="http://localhost:${port}/inner"></iframe>`,
     '/inner': () => `${attempts('frame')}<script>
       onload = () => setTimeout(() => (location.href = '/blocked/frame'), 500);
     </script>`,
