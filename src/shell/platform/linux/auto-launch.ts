@@ -5,14 +5,11 @@ import type { AutoLaunch, AutoLaunchEntry } from '../auto-launch.ts';
 /** Desktops mark an entry like this when the user disables it in their settings. */
 const SWITCHED_OFF = /^\s*(?:Hidden\s*=\s*true|X-GNOME-Autostart-enabled\s*=\s*false)\s*$/m;
 
-/** What the user has set in the terminal. The desktop's session doesn't have it. */
-const KEPT_VARIABLES = ['ZARN_BROWSER', 'ZARN_RESOURCES_DIR'];
-
 /** Manages desktop entries in the XDG autostart folder. */
 export function createAutoLaunch(configDir: string, env: NodeJS.ProcessEnv): AutoLaunch {
   const fileOf = ({ id }: AutoLaunchEntry) => join(configDir, 'autostart', `${id}.desktop`);
-  const variables = KEPT_VARIABLES.flatMap((name) => (env[name] ? `${name}=${env[name]}` : []));
-  const prefix = variables.length > 0 ? ['env', ...variables] : [];
+  // The user may have chosen the browser in a terminal, whose variables the desktop's session doesn't have.
+  const prefix = env.ZARN_BROWSER ? ['env', `ZARN_BROWSER=${env.ZARN_BROWSER}`] : [];
   return {
     async isEnabled(entry) {
       const text = await readFile(fileOf(entry), 'utf8').catch(() => undefined);
