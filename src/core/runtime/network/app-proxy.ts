@@ -5,7 +5,7 @@ import { isDeepStrictEqual } from 'node:util';
 import { type Log, type NetworkRoutes, StateFile, formatError, isConnectError, isUnsent } from '#core/base';
 import { SerialQueue, delay } from '#shared/lib/async';
 import { errorMessage } from '#shared/lib/errors';
-import { fieldsOf, textOf } from '#shared/lib/fields';
+import { defined, type EveryField, fieldsOf, textOf } from '#shared/lib/fields';
 import { isLoopbackHost, isProxyBypassedHost, splitBypassList } from '#shared/network/hosts';
 import {
   APP_PROXY_MODES,
@@ -384,8 +384,7 @@ function parseSettings(value: unknown): AppProxySettings | undefined {
   if (mode === 'auto' || mode === 'system' || mode === 'none') return { mode };
   const { port, ...texts } = fieldsOf(manual);
   const host = textOf(texts.host);
-  const username = textOf(texts.username);
-  const noProxy = textOf(texts.noProxy);
   if (mode !== 'manual' || !host || !isPort(port)) return undefined;
-  return { mode, manual: { host, port, ...(username && { username }), ...(noProxy && { noProxy }) } };
+  const server = { host, port, username: textOf(texts.username), noProxy: textOf(texts.noProxy) };
+  return { mode, manual: defined(server satisfies EveryField<ManualProxy>) };
 }

@@ -1,7 +1,7 @@
 import { access, stat } from 'node:fs/promises';
 import { join } from 'node:path';
 import { StateFile, stripUrlQuery } from '#core/base';
-import { isFields, textOf } from '#shared/lib/fields';
+import { defined, type EveryField, isFields, textOf } from '#shared/lib/fields';
 import { SKILL_ORIGIN_FILE } from '../folders.ts';
 import { contentFiles, hashDirectory } from './digests.ts';
 
@@ -24,18 +24,14 @@ const FORMAT = {
     if (!isFields(marker)) return undefined;
     const { source } = marker;
     if (source !== 'market' && source !== 'builtin') return null;
-    const sourceUrl = stripUrlQuery(textOf(marker.sourceUrl) ?? '');
-    const packMd5 = md5Of(marker.packMd5);
-    const content = textOf(marker.content);
-    const updatedAt = textOf(marker.updatedAt);
-    return {
+    return defined({
       source,
-      ...(sourceUrl && { sourceUrl }),
-      ...(packMd5 && { packMd5 }),
-      ...(marker.signed === true && { signed: true }),
-      ...(content && { content }),
-      ...(updatedAt && { updatedAt }),
-    };
+      sourceUrl: stripUrlQuery(textOf(marker.sourceUrl) ?? '') || undefined,
+      packMd5: md5Of(marker.packMd5),
+      signed: marker.signed === true || undefined,
+      content: textOf(marker.content),
+      updatedAt: textOf(marker.updatedAt),
+    } satisfies EveryField<SkillOrigin>);
   },
 };
 
