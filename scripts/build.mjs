@@ -1,6 +1,7 @@
 // Bundles the core, page scripts, renderer and development programs into build/, or into ZARN_BUILD_DIR if set.
-import { cpSync, existsSync, readFileSync, rmSync } from 'node:fs';
-import { join } from 'node:path';
+import { createHash } from 'node:crypto';
+import { cpSync, existsSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import { join, relative } from 'node:path';
 import { pathToFileURL } from 'node:url';
 import { prepare, root } from './prepare.mjs';
 import { writeSkillsManifest } from './skills-manifest.mjs';
@@ -15,8 +16,24 @@ const buildName = process.env.ZARN_BUILD_DIR ?? 'build';
 if (!/^build(-[\w.-]+)?$/.test(buildName)) throw new Error('ZARN_BUILD_DIR must be "build" or "build-NAME"');
 export const buildDir = join(root, buildName);
 
+/** A debug build keeps the digest of its sources, by which the journeys notice that it is out of date. */
+export const digestFile = join(buildDir, 'dev/sources.sha256');
+
+export function digestSources() {
+  const hash = createHash('sha256');
+  for (const folder of ['dev', 'resources', 'src']) {
+    const entries = readdirSync(join(root, folder), { recursive: true, withFileTypes: true });
+    const files = entries.filter((entry) => entry.isFile() && !/\.test\.tsx?$/.test(entry.name));
+    for (const path of files.map(({ parentPath, name }) => join(parentPath, name)).sort()) {
+      hash.update(relative(root, path)).update(readFileSync(path));
+    }
+  }
+  return hash.digest('hex');
+}
+
 export async function build({ flavor = 'debug' } = {}) {
   console.log('Building…');
+  const sources = digestSources();
   const esbuild = await import('esbuild');
   const { build: buildPage } = await import('vite');
   const { version } = JSON.parse(readFileSync(join(root, 'package.json'), 'utf8'));
@@ -81,6 +98,7 @@ export async function build({ flavor = 'debug' } = {}) {
       define: node.define,
     }),
   ]);
+  if (flavor === 'debug') writeFileSync(digestFile, sources);
 }
 
 /** Every skill is installed on its own, so each client gets a copy of what they share. */
