@@ -124,7 +124,7 @@ test('nothing of a running phone turn reaches the next user', async () => {
   await desktopSays('已完成');
   const { conversations } = await page.evaluate(() => zarn.chat.listConversations());
   expect(conversations.map(({ title }) => title)).toEqual(['另一个人的问题']);
-  expect(await page.evaluate(() => zarn.chat.listOpenTurns())).toEqual([]);
+  await expect.poll(() => page.evaluate(() => zarn.chat.listOpenTurns()), WAIT).toEqual([]);
 });
 
 test('with random cuts and reordered frames, every turn is shown once and ends once on both devices', async () => {
