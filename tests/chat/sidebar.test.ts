@@ -130,9 +130,18 @@ test('tasks picked with Ctrl and Shift are deleted, and the one that fails is re
   await bar().waitFor({ state: 'detached' });
 });
 
-test('batch mode leaves out a task that waits for an answer, and ends after a deletion', async () => {
+test('a task that waits in a folded group is shown below the list; batch mode leaves it out', async () => {
   await startTask(page, '写文件');
   await page.getByTestId('approval-card').waitFor();
+  const notice = page.getByRole('button').filter({ hasText: '写文件待确认' });
+  await taskRow('甲').click();
+  await taskList().getByRole('img', { name: '待确认' }).waitFor();
+  expect(await notice.count()).toBe(0);
+  await taskList().getByRole('button', { name: '本地任务', exact: true }).click();
+  await notice.click();
+  await page.getByTestId('approval-card').waitFor();
+  await taskRow('写文件').waitFor();
+  expect(await notice.count()).toBe(0);
   await page.getByRole('button', { name: '工作空间菜单' }).click();
   await page.getByRole('menuitem', { name: '批量管理' }).click();
   expect(await taskList().getByRole('checkbox', { name: '写文件' }).isDisabled()).toBe(true);

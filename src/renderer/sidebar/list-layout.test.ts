@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest';
 import type { Conversation } from '#shared/chat/chat';
 import type { SidebarGroup } from '../store/sidebar-groups.ts';
-import { inOrderOf, layOutGroups, movementAt, spanOfTask } from './list-layout.ts';
+import { inOrderOf, isOutOfSight, layOutGroups, movementAt, ROW_HEIGHT, spanOfTask } from './list-layout.ts';
 
 const group = (key: string, ids: string): SidebarGroup => ({
   key,
@@ -34,4 +34,17 @@ test('tells how far a row moves when another group rises to the top', () => {
   expect(moved('e')).toBe(spanOfTask(after, 'e')!.top - spanOfTask(before, 'e')!.top);
   // A deleted row's group takes its place.
   expect(movementAt(spanOfTask(before, 'a')!.top, before, layOutGroups([group('A', 'bc')], {}))).toBe(0);
+});
+
+test('a task is out of sight while its row is scrolled away, folded or below the first ten', () => {
+  const groups = [group('A', 'abcdefghijkl'), group('B', 'x')];
+  const layouts = layOutGroups(groups, {});
+  const from = (id: string) => {
+    const { top } = spanOfTask(layouts, id)!;
+    return { top, bottom: top + 3 * ROW_HEIGHT };
+  };
+  const hidden = (id: string, visible = from('b')) => isOutOfSight(layouts, id, visible);
+  expect(['a', 'b', 'd', 'e', 'l'].filter((id) => hidden(id))).toEqual(['a', 'e', 'l']);
+  expect(hidden('x', from('x'))).toBe(false);
+  expect(isOutOfSight(layOutGroups(groups, { B: 'collapsed' }), 'x', from('x'))).toBe(true);
 });

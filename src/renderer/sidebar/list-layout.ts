@@ -81,6 +81,12 @@ export function spanOfTask(layouts: GroupLayout[], taskId: string): Span | undef
   return undefined;
 }
 
+/** Whether the user has to unfold or scroll the list to see the whole row of the task. */
+export function isOutOfSight(layouts: GroupLayout[], taskId: string, visible: Span): boolean {
+  const row = spanOfTask(layouts, taskId);
+  return !row || row.top < visible.top || row.bottom > visible.bottom;
+}
+
 /** How far the row or header at this height has moved. Without the row, its group counts. */
 export function movementAt(height: number, before: GroupLayout[], after: GroupLayout[]): number {
   const old = before.find(({ bottom }) => height < bottom);

@@ -26,6 +26,7 @@ import {
 import { handleShadowConversationClick, useSelection } from './selection/selection-store.ts';
 import type { SidebarTarget } from './sidebar-menu.tsx';
 import { TaskGroup } from './task-group.tsx';
+import { WaitingTaskNotice } from './waiting-task-notice.tsx';
 import styles from './sidebar.module.css';
 
 /** Rows beyond the edges let the keyboard reach the next one, and cover the start of a scroll. */
@@ -109,33 +110,38 @@ export function TaskList({ groups: latestGroups, menuOwner, onMenu }: TaskListPr
     [layouts, navigate],
   );
 
+  // The drawn span begins up to a row above the overscan.
+  const visible = { top: span.top + OVERSCAN + ROW_HEIGHT, bottom: span.bottom - OVERSCAN };
   return (
-    <nav
-      ref={viewport}
-      className={styles.tasks}
-      aria-label="任务"
-      onPointerMove={() => heldGroups ?? setHeldGroups(groups)}
-      onPointerLeave={() => setHeldGroups(undefined)}
-    >
-      {isLoaded && groups.length === 0 && <p className={styles.empty}>还没有任务</p>}
-      <div className={styles.groups} style={{ height: layouts.at(-1)?.bottom }}>
-        {layouts
-          .filter(({ top, bottom }) => bottom > span.top && top < span.bottom)
-          .map((layout) => (
-            <TaskGroup
-              key={layout.group.key}
-              layout={layout}
-              span={span}
-              isBatch={layout.group.key === batchKey}
-              openTaskId={openTaskId}
-              menuOwner={menuOwner}
-              onView={(view) => setViews({ ...views, [layout.group.key]: view })}
-              onMenu={onMenu}
-              onTaskClick={onTaskClick}
-            />
-          ))}
-      </div>
-    </nav>
+    <>
+      <nav
+        ref={viewport}
+        className={styles.tasks}
+        aria-label="任务"
+        onPointerMove={() => heldGroups ?? setHeldGroups(groups)}
+        onPointerLeave={() => setHeldGroups(undefined)}
+      >
+        {isLoaded && groups.length === 0 && <p className={styles.empty}>还没有任务</p>}
+        <div className={styles.groups} style={{ height: layouts.at(-1)?.bottom }}>
+          {layouts
+            .filter(({ top, bottom }) => bottom > span.top && top < span.bottom)
+            .map((layout) => (
+              <TaskGroup
+                key={layout.group.key}
+                layout={layout}
+                span={span}
+                isBatch={layout.group.key === batchKey}
+                openTaskId={openTaskId}
+                menuOwner={menuOwner}
+                onView={(view) => setViews({ ...views, [layout.group.key]: view })}
+                onMenu={onMenu}
+                onTaskClick={onTaskClick}
+              />
+            ))}
+        </div>
+      </nav>
+      <WaitingTaskNotice layouts={layouts} visible={visible} onTaskClick={onTaskClick} />
+    </>
   );
 }
 
