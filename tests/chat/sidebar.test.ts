@@ -64,6 +64,31 @@ test('a search finds a word in an old task and lands on that message', async () 
   await page.locator('[data-testid="composer-input"]:focus').waitFor();
 });
 
+/** Turns near the view are drawn over several frames, and could move what is in view. */
+const areNeighboursDrawn = () =>
+  page.getByTestId('chat-list').evaluate((list) => {
+    const { top, bottom } = list.getBoundingClientRect();
+    return Array.from(list.querySelectorAll('[data-testid^="chat-turn-"]')).every((turn) => {
+      const box = turn.getBoundingClientRect();
+      const isNear = box.bottom > top - 1000 && box.top < bottom + 1000;
+      return !isNear || turn.querySelector('[data-testid="chat-answer"]');
+    });
+  });
+
+test('returning to a task shows the place where the user was reading', async () => {
+  const found = page.getByTestId('chat-answer').getByText('到此是第 109 轮');
+  const place = async () => (await found.boundingBox())!.y;
+  await page.waitForFunction(() => !history.state.usr);
+  await expect.poll(areNeighboursDrawn).toBe(true);
+  const before = await place();
+  await page.evaluate(() => (location.hash = '/chat/task-4'));
+  await page.getByRole('heading', { name: '甲' }).waitFor();
+  await page.goBack();
+  await found.waitFor({ state: 'attached' });
+  await expect.poll(areNeighboursDrawn).toBe(true);
+  expect(await place()).toBeCloseTo(before, -1);
+});
+
 test('a search by title tells how many more tasks it has found, and shows them', async () => {
   await search('旧任务');
   await dialog()

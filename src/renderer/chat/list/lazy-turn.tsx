@@ -24,7 +24,7 @@ export const LazyTurn = memo(function LazyTurn({ visibility, forceMount, ...prop
   useEffect(() => {
     const element = section.current!;
     if (!isMounted) return visibility.observe(element, () => setMounted(true));
-    const observer = new ResizeObserver(([entry]) => heights.remember(id, entry!.borderBoxSize[0]!.blockSize));
+    const observer = new ResizeObserver(([entry]) => heights.remember(id, entry!.contentBoxSize[0]!.blockSize));
     observer.observe(element);
     return () => observer.disconnect();
   }, [id, isMounted, visibility]);
@@ -33,7 +33,7 @@ export const LazyTurn = memo(function LazyTurn({ visibility, forceMount, ...prop
     <section
       ref={section}
       className={styles.turn}
-      style={isDrawn ? undefined : { height: heights.estimate(id) }}
+      style={{ containIntrinsicHeight: `auto ${heights.estimate(id)}px` }}
       aria-hidden={!isDrawn}
       data-testid={`chat-turn-${id}`}
     >
