@@ -87,6 +87,11 @@ test('returning to a task shows the place where the user was reading', async () 
   await found.waitFor({ state: 'attached' });
   await expect.poll(areNeighboursDrawn).toBe(true);
   expect(await place()).toBeCloseTo(before, -1);
+  // A screen reader also finds the questions that are far from the view.
+  await page
+    .getByTestId('chat-list')
+    .getByRole('heading', { name: '第 130 个问题', exact: true })
+    .waitFor({ state: 'attached' });
 });
 
 test('a search by title tells how many more tasks it has found, and shows them', async () => {

@@ -3,6 +3,7 @@ import { useDrawn } from '../../ui/copied-parts.ts';
 import { TaskTurn, type TaskTurnProps } from '../turn/task-turn.tsx';
 import type { OnceVisible } from './once-visible.ts';
 import { TurnHeights } from './turn-heights.ts';
+import { UndrawnQuestion } from './undrawn-question.tsx';
 import styles from './turn-list.module.css';
 
 const heights = new TurnHeights();
@@ -34,10 +35,10 @@ export const LazyTurn = memo(function LazyTurn({ visibility, forceMount, ...prop
       ref={section}
       className={styles.turn}
       style={{ containIntrinsicHeight: `auto ${heights.estimate(id)}px` }}
-      aria-hidden={!isDrawn}
+      data-drawn={isDrawn}
       data-testid={`chat-turn-${id}`}
     >
-      {isDrawn && <TaskTurn {...props} />}
+      {isDrawn ? <TaskTurn {...props} /> : <UndrawnQuestion blocks={props.turn.user?.blocks ?? []} />}
     </section>
   );
 });
