@@ -137,6 +137,8 @@ test('a dialog says what it asks about', async () => {
   await expect.poll(async () => (await heard()).join()).toContain('确定删除「晨报」吗？');
   await choose('确认删除');
   await page.getByTestId('task-card').waitFor({ state: 'detached' });
+  // The list has gone with its last task.
+  await page.locator('[role="tabpanel"]:focus').waitFor();
 });
 
 test('a page that a file holds opens in other applications too, and shows how to leave it', async () => {
