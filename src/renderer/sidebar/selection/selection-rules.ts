@@ -1,12 +1,15 @@
 import type { Conversation, DeleteConversationsResult } from '#shared/chat/chat';
 import { isCloudMainTopicConversation } from '#shared/chat/conversation-ids';
+import type { Workspace } from '#shared/files/workspace';
 import type { ChatRun } from '../../chat-model/run.ts';
 import type { AppState } from '../../store/app-store.ts';
+import { isUserSelectableWorkspace } from '../../store/workspace-choice.ts';
 import { isWaitingForAnswer } from '../task-mark.ts';
 
 export const WAITING_TASK_NOTICE = '待确认的任务暂不支持删除';
 
 type UnsentTexts = Pick<AppState, 'composerDrafts' | 'queuedSends'>;
+type DeletedTask = Pick<Conversation, 'id' | 'isScheduled' | 'workspaceId'>;
 
 /** Says that what the user has written in these tasks and not sent is lost with them. Empty if there is nothing. */
 export function unsentTextNotice(taskIds: readonly string[], { composerDrafts, queuedSends }: UnsentTexts): string {
@@ -15,14 +18,31 @@ export function unsentTextNotice(taskIds: readonly string[], { composerDrafts, q
 }
 
 /** What else the deletion of these tasks does, and what it doesn't. */
-export function deletionNotice(tasks: readonly Pick<Conversation, 'id' | 'isScheduled'>[], texts: UnsentTexts): string {
+export function deletionNotice(
+  tasks: readonly DeletedTask[],
+  { workspaces, ...texts }: UnsentTexts & Pick<AppState, 'workspaces'>,
+): string {
   // Their scheduled task may have conversations that aren't selected.
   const others = tasks.some(({ isScheduled }) => isScheduled) ? '同一定时任务的其他对话也会一并删除。' : '';
   const unsent = unsentTextNotice(
     tasks.map(({ id }) => id),
     texts,
   );
-  return `${others}${unsent}任务保存在这台电脑上的文件不会被删除。`;
+  return `${others}${unsent}任务保存在这台电脑上的文件不会被删除。${folderNotice(tasks, workspaces)}`;
+}
+
+/**
+ * Says where the files of tasks without a project are, since nothing else in the window leads there after the deletion. An
+ * empty folder is deleted with its task.
+ */
+function folderNotice(tasks: readonly DeletedTask[], workspaces: readonly Workspace[]): string {
+  const ids = new Set(tasks.map(({ workspaceId }) => workspaceId));
+  const folders = workspaces
+    .filter((workspace) => ids.has(workspace.id) && !isUserSelectableWorkspace(workspace))
+    .map(({ hostPath }) => hostPath);
+  if (folders.length === 0) return '';
+  const parents = new Set(folders.map((path) => path.replace(/[\\/][^\\/]+$/, '')));
+  return `如有文件，仍在「${(folders.length === 1 ? folders : [...parents]).join('」和「')}」中。`;
 }
 
 export function isSelectable(task: Conversation, run: ChatRun | undefined): boolean {
