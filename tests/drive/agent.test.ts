@@ -20,7 +20,7 @@ test('the agent uploads through the drive server, which refuses a request withou
   expect([response.status, await response.json()]).toMatchObject([401, { error: { code: 'SKILL_TOKEN_INVALID' } }]);
 });
 
-test('what a conversation produced is listed as a local file and can be uploaded', async () => {
+test('what a conversation produced is listed as a local file, can be uploaded, and leads back to it', async () => {
   await startTask(page, '写文件 总结.md');
   await approve(page);
   await shown('已经写好');
@@ -32,6 +32,8 @@ test('what a conversation produced is listed as a local file and can be uploaded
   await chooseForRow('总结.md', '上传到云空间');
   await shown('另存为「总结 (1).md」');
   expect(storedDrive().find('PelvoDevu/总结 (1).md')).toBeDefined();
+  await chooseForRow('总结.md', '打开所在任务');
+  await page.getByTestId('chat-answer').filter({ hasText: '已经写好' }).waitFor();
 });
 
 test('a link to a file that is open leads to its tab', async () => {

@@ -2,9 +2,10 @@ import { Search, X } from 'lucide-react';
 import { type KeyboardEvent, useEffect, useRef, useState } from 'react';
 import { useNavigate } from 'react-router-dom';
 import { useStore } from 'zustand';
-import { type ChatSearchHit, SEARCH_QUERY_MAX_LENGTH, wordPatterns } from '#shared/chat/search';
+import { type ChatSearchHit, SEARCH_QUERY_MAX_LENGTH } from '#shared/chat/search';
 import { foundTextOf } from '../ui/found-text.ts';
 import { ModalShell } from '../ui/modal-shell.tsx';
+import { findTasks } from './find-tasks.ts';
 import { hitKey } from './message-search.ts';
 import { ResultRow, ResultSection } from './search-rows.tsx';
 import { SearchStatus } from './search-status.tsx';
@@ -16,7 +17,7 @@ import styles from './search-dialog.module.css';
 const FIRST_TASKS = 5;
 const MORE_TASKS = 50;
 
-/** Finds tasks by their titles, and messages by their text. */
+/** Finds tasks by their titles and projects, and messages by their text. */
 export function SearchDialog({ onClose }: { onClose(): void }) {
   const [input, setInput] = useState('');
   // The core folds the white space of the messages too.
@@ -40,10 +41,7 @@ export function SearchDialog({ onClose }: { onClose(): void }) {
     void navigate(`/chat/${conversationId}`, { state });
   }
 
-  const words = wordPatterns(keyword);
-  const tasks = [...candidates.values()].filter(({ conversation }) =>
-    words.every((word) => word.test(conversation.title)),
-  );
+  const tasks = findTasks(candidates.values(), keyword);
 
   return (
     <ModalShell width={520} label="搜索" placement="top" onClose={onClose}>
@@ -91,7 +89,6 @@ export function SearchDialog({ onClose }: { onClose(): void }) {
 }
 
 interface TaskResultsProps {
-  /** Newest first. */
   tasks: Candidate[];
   /** Otherwise only the newest are of interest. */
   isFound: boolean;
