@@ -136,6 +136,16 @@ test('a long list renders only the rows near the screen, and shows the open task
   await taskList().getByRole('button', { name: '收起' }).click();
 });
 
+test('a folded group is still folded after a restart of the window', async () => {
+  const group = (expanded: boolean) => taskList().getByRole('button', { name: '本地任务', exact: true, expanded });
+  await page.getByRole('button', { name: '新建任务' }).click();
+  await group(true).click();
+  await group(false).waitFor();
+  await page.reload();
+  await group(false).click();
+  await taskRow('甲').waitFor();
+});
+
 test('the list keeps its order while the mouse is over it', async () => {
   const names = () => taskList().getByRole('link').allTextContents();
   const before = await names();

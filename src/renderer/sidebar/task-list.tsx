@@ -10,7 +10,8 @@ import {
 } from 'react';
 import { useMatch, useNavigate } from 'react-router-dom';
 import type { Conversation } from '#shared/chat/chat';
-import { useAppStore } from '../store/index.ts';
+import { useAppStore, userSwitch } from '../store/index.ts';
+import { readStored, writeStored } from '../store/page-storage.ts';
 import type { SidebarGroup } from '../store/sidebar-groups.ts';
 import { watchView } from '../ui/watch-view.ts';
 import {
@@ -32,6 +33,14 @@ import styles from './sidebar.module.css';
 /** Rows beyond the edges let the keyboard reach the next one, and cover the start of a scroll. */
 const OVERSCAN = 8 * ROW_HEIGHT;
 
+const FOLDED_GROUPS_KEY = 'zarn.folded-groups';
+userSwitch.register({ storageKeys: [FOLDED_GROUPS_KEY] });
+
+function readFoldedGroups(): Record<string, GroupView> {
+  const keys = readStored(localStorage, FOLDED_GROUPS_KEY);
+  return Array.isArray(keys) ? Object.fromEntries(keys.map((key) => [key, 'collapsed'])) : {};
+}
+
 interface TaskListProps {
   groups: SidebarGroup[];
   /** The id of the task or group whose menu is open. */
@@ -43,7 +52,11 @@ interface TaskListProps {
 export function TaskList({ groups: latestGroups, menuOwner, onMenu }: TaskListProps) {
   const isLoaded = useAppStore((state) => state.conversationsLoaded);
   const batchKey = useSelection((state) => state.batchWorkspaceId);
-  const [views, setViews] = useState<Record<string, GroupView>>({});
+  const [views, setViews] = useState(readFoldedGroups);
+  useEffect(() => {
+    const folded = Object.keys(views).filter((key) => views[key] === 'collapsed');
+    writeStored(localStorage, FOLDED_GROUPS_KEY, folded);
+  }, [views]);
   // A task that answers moves to the top. While the mouse is over the list, a click would then open another one.
   const [heldGroups, setHeldGroups] = useState<SidebarGroup[]>();
   const groups = useMemo(
