@@ -97,6 +97,9 @@ test('who walks through the page by keyboard keeps their place', async () => {
   await button('搜索').press('Enter');
   await escape();
   await expect.poll(focused).toContain('搜索');
+  await page.keyboard.press('Control+f');
+  await page.getByRole('dialog', { name: '搜索' }).waitFor();
+  await escape();
 });
 
 test('after a choice from a menu, the user goes on where they were in the text', async () => {

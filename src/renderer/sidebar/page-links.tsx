@@ -14,7 +14,13 @@ const ALSO_ACTIVE_ON: Record<string, string[]> = { '/skills': ['/connectors'] };
 export function PageLinks({ links, onSearch }: { links: readonly PageLink[]; onSearch(): void }) {
   return (
     <nav className={styles.links} aria-label="页面">
-      <button type="button" className={styles.link} aria-haspopup="dialog" onClick={onSearch}>
+      <button
+        type="button"
+        className={styles.link}
+        aria-haspopup="dialog"
+        aria-keyshortcuts="Control+F"
+        onClick={onSearch}
+      >
         <Search />
         <span>搜索</span>
       </button>
