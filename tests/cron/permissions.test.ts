@@ -65,17 +65,15 @@ describe.each(DIALECTS.slice(0, 2))('$dialect dialect', ({ env }) => {
     expect(await writtenFiles('等审批.md')).toEqual([]);
   });
 
-  test('a one-time task that a stricter turn has stopped runs again once that turn ends', async () => {
+  test('a one-time task that a stricter turn has stopped runs again beside that turn', async () => {
     await startTask(page, '慢慢讲');
     await page.getByText('第 2 秒').first().waitFor();
     await createTask('一次性简报', '写文件：一次性简报.md', soon());
+    await expect.poll(() => writtenFiles('一次性简报.md'), { timeout: 40_000 }).toHaveLength(1);
     const failed = { status: 'failed', summary: expect.stringMatching(/「慢慢讲」.*自动重新开始/) };
-    await expect.poll(async () => (await runs())[0]).toMatchObject(failed);
-    expect(await writtenFiles('一次性简报.md')).toEqual([]);
-
-    await page.getByTestId('composer-stop').click();
-    await expect.poll(() => writtenFiles('一次性简报.md')).toHaveLength(1);
     await expect.poll(runs).toMatchObject([{ status: 'success', taskName: '一次性简报' }, failed, {}]);
+    // The other task is still at work.
+    await page.getByTestId('composer-stop').click();
     await page.getByRole('link', { name: '一次性简报', exact: true }).click();
     await headline(page).filter({ hasText: '已完成' }).waitFor();
     await page.getByTestId('chat-page').getByText('任务「慢慢讲」也在运行').waitFor();

@@ -26,6 +26,7 @@ test.each([
   ['连接断开', /重新发送/, /「继续」/],
   ['HTTP 429', /^$/, /「继续」/],
   ['需要确认的操作因此停下了。只要没有退出应用或账号，这次执行会自动重新开始。', /^$/, /^$/],
+  ['需要确认的操作因此停下了。只要没有退出应用或账号，助手会自动接着做完。', /^$/, /^$/],
   ['云端已断开，没有收到完整的回答。任务可能还在云端执行，请先确认结果，再决定是否重新发送', /^$/, /^$/],
 ])('the advice after "%s" has no finished step done again', (error, withoutSteps, withSteps) => {
   const friendly = friendlyModelError(error);

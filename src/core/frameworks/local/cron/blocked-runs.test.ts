@@ -2,10 +2,11 @@ import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import type { CronJobRpc, GatewayCronJobRow } from '#core/cron';
 import { TurnRegister } from '#core/turns';
 import { CANCELLED_TOOL_RESULT } from '#shared/agent/protocol';
+import type { PermissionProfile } from '#shared/chat/permission';
 import type { Fields } from '#shared/lib/fields';
 import type { AgentRecord } from '../../../../../dev/agent/agent-record.ts';
 import { readHistory } from '../../../../../dev/agent/history.ts';
-import { BlockedRuns } from './blocked-runs.ts';
+import { BlockedRuns, type UnfinishedRun } from './blocked-runs.ts';
 import type { OpenRun } from './open-runs.ts';
 
 const JOB: GatewayCronJobRow = { id: 'j', enabled: true };
@@ -21,6 +22,7 @@ let records: AgentRecord[];
 let dialect: 'usual' | 'alternate';
 let hasRoom: boolean;
 let repeated: GatewayCronJobRow[];
+let unfinished: (UnfinishedRun | undefined)[];
 let blocked: BlockedRuns;
 let lifetime: AbortController;
 
@@ -34,7 +36,7 @@ beforeEach(() => {
     ['other', 'news'],
   ]);
   turns.begin({ id: 'strict', starter: 'phone', text: '整理发票' }).profile = 'default';
-  [job, deleted, repeated, dialect] = [JOB, [], [], 'usual'];
+  [job, deleted, repeated, unfinished, dialect] = [JOB, [], [], [], 'usual'];
   [lifetime, hasRoom] = [new AbortController(), true];
   blocked = new BlockedRuns({
     rpc: async () => ({ get: async () => job }) as unknown as CronJobRpc,
@@ -47,7 +49,10 @@ beforeEach(() => {
     sessions: { isDeleted: (id) => deleted.includes(id), titleOf: async () => undefined },
     turns,
     jobOf: (turnId) => jobIds.get(turnId),
-    fireCronJob: async (fired) => void repeated.push(fired),
+    async fireCronJob(fired, run) {
+      repeated.push(fired);
+      unfinished.push(run);
+    },
     signal: lifetime.signal,
     log: { info: vi.fn(), warn: vi.fn(), error: vi.fn(), writeAudit: vi.fn() },
   });
@@ -67,15 +72,15 @@ function recordRun(...calls: [number, string?][]): void {
   });
 }
 
-test.each<[string, [number, string?][], boolean | undefined]>([
-  ['its first tool was stopped', [[DURING, CANCELLED_TOOL_RESULT]], true],
+test.each<[string, [number, string?][], 'stop' | 'stop-midway' | undefined]>([
+  ['its first tool was stopped', [[DURING, CANCELLED_TOOL_RESULT]], 'stop'],
   [
     'a tool has run before',
     [
       [BEFORE, '写好了'],
       [DURING, CANCELLED_TOOL_RESULT],
     ],
-    false,
+    'stop-midway',
   ],
   [
     'a tool has run beside it',
@@ -83,13 +88,13 @@ test.each<[string, [number, string?][], boolean | undefined]>([
       [DURING, '写好了'],
       [DURING, CANCELLED_TOOL_RESULT],
     ],
-    false,
+    'stop-midway',
   ],
-  ['the agent died during the call', [[DURING]], false],
+  ['the agent died during the call', [[DURING]], 'stop-midway'],
   ['the call was made under its own profile', [[BEFORE, CANCELLED_TOOL_RESULT]], undefined],
   ['all tools have run', [[DURING, '写好了']], undefined],
   ['it called no tool', [], undefined],
-])('whether a failed run can be repeated if %s', async (_, calls, canRepeat) => {
+])('how a failed run is repeated if %s', async (_, calls, repeatAfter) => {
   recordRun(...calls);
   const restriction = { by: turns.get('strict')!, from: (BEFORE + 5) * 1000, until: (DURING + 5) * 1000 };
   const run: OpenRun = { job: JOB, turn: turns.get('strict')!, since: 0, restriction };
@@ -102,8 +107,9 @@ test.each<[string, [number, string?][], boolean | undefined]>([
   vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] });
   for (dialect of ['usual', 'alternate'] as const) {
     const blockage = await explain(run);
-    expect(blockage && blockage.repeatAfter !== undefined).toBe(canRepeat);
-    if (blockage) expect(blockage.text).toMatch(canRepeat ? /「整理发票」.*自动重新开始/ : /「整理发票」.*继续/);
+    expect(blockage?.repeatAfter).toBe(repeatAfter);
+    if (blockage)
+      expect(blockage.text).toMatch(repeatAfter === 'stop' ? /「整理发票」.*重新开始/ : /「整理发票」.*接着做完/);
   }
   expect(await explain({ ...run, isStopped: true })).toBeUndefined();
   // The agent has refused the run for a reason of its own.
@@ -126,8 +132,10 @@ test.each<[string, [number, string?][], boolean | undefined]>([
   expect(await explain({ ...run, restriction: undefined })).toBeUndefined();
 });
 
-const runOf = (ran: GatewayCronJobRow): OpenRun => {
-  return { job: ran, turn: turns.begin({ id: 'run', starter: 'schedule' }), since: 0 };
+const runOf = (ran: GatewayCronJobRow, profile: PermissionProfile = 'full_access'): OpenRun => {
+  const turn = turns.begin({ id: 'run', starter: 'schedule' });
+  turn.profile = profile;
+  return { job: ran, turn, since: 0 };
 };
 const strictTurn = () => turns.get('strict')!;
 const deleteTask = () => {
@@ -155,15 +163,24 @@ test.each<[string, GatewayCronJobRow, () => unknown, boolean]>([
   ['the user has deleted its conversation', JOB, () => deleted.push('s1'), false],
   ['the user has asked something there', JOB, askThere, false],
   ['the user quits', JOB, () => lifetime.abort(), false],
-])('whether the run is repeated if %s', async (_, ran, happen, isRepeated) => {
-  const settled = () => new Promise(setImmediate);
-  blocked.repeat(runOf(ran), 's1', 'stop');
-  await settled();
+])('whether a run that would have to ask is repeated if %s', async (_, ran, happen, isRepeated) => {
+  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] });
+  blocked.repeat(runOf(ran, 'auto_approve'), 's1', 'stop');
+  await vi.runAllTimersAsync();
   expect(repeated).toEqual([]);
   happen();
   strictTurn().end('done');
-  await settled();
+  await vi.runAllTimersAsync();
   expect(repeated).toEqual(isRepeated ? [job ?? ran] : []);
+});
+
+test('a run with full access that was stopped halfway goes on in its conversation, beside the stricter turn', async () => {
+  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] });
+  blocked.repeat(runOf(JOB), 's1', 'stop-midway');
+  await vi.runAllTimersAsync();
+  expect(repeated).toEqual([JOB]);
+  expect(unfinished).toEqual([{ conversationId: 's1', prompt: expect.stringContaining('不要重做') }]);
+  expect(strictTurn().state).not.toBe('ended');
 });
 
 test('runs that the agent had no room for are repeated one after the other, as soon as it has', async () => {

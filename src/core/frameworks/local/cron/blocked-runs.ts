@@ -18,6 +18,7 @@ const HISTORY_RETRY_MS = 400;
 const CAPACITY_TIMEOUT_MS = 3000;
 /** Questions that the user has queued in the conversation are sent first. */
 const QUEUE_MS = 1000;
+const CONTINUATION = '刚才的定时执行在中途停下了。请先查看哪些步骤已经完成，再接着做完，不要重做已完成的步骤。';
 
 export interface BlockedRunsDeps {
   rpc(): Promise<CronJobRpc>;
@@ -26,18 +27,30 @@ export interface BlockedRunsDeps {
   turns: Pick<TurnRegister, 'of' | 'profileInForce' | 'onChange'>;
   /** Returns the job whose run the turn is. */
   jobOf(turnId: string): string | undefined;
-  /** Runs a job without the gateway. */
-  fireCronJob(job: GatewayCronJobRow): Promise<void>;
+  /** Runs a job without the gateway, or goes on with a run of it. */
+  fireCronJob(job: GatewayCronJobRow, unfinished?: UnfinishedRun): Promise<void>;
   /** Aborted when the user signs out or quits, after which nothing is repeated. */
   signal: AbortSignal;
   log: Log;
 }
 
+/** A run that has stopped halfway. */
+export interface UnfinishedRun {
+  conversationId: string;
+  /** Asks the agent to go on. */
+  prompt: string;
+}
+
+/**
+ * The run was stopped by another task before it had done anything or halfway, or refused by the agent. One that was
+ * stopped halfway isn't repeated, but goes on.
+ */
+type RepeatAfter = 'stop' | 'stop-midway' | 'refusal';
+
 export interface Blockage {
   /** Tells the user what stopped the run, and what happens next. */
   text: string;
-  /** Whether the run can be repeated: after it was stopped by another task, or refused by the agent. */
-  repeatAfter?: 'stop' | 'refusal';
+  repeatAfter?: RepeatAfter;
   /** Whether the task's previous run is still at work, so that another one right after it is of no use. */
   isSkipped?: true;
 }
@@ -58,13 +71,13 @@ interface Waiting {
   job: GatewayCronJobRow;
   profile: PermissionProfile;
   conversationId: string;
-  repeatAfter: 'stop' | 'refusal';
+  repeatAfter: RepeatAfter;
 }
 
 /**
  * Runs that failed because another turn works with a stricter profile, because they began before they had their
- * permissions, or because the agent was busy, in the task's conversation or altogether. Those that did nothing yet are
- * repeated, one after the other.
+ * permissions, or because the agent was busy, in the task's conversation or altogether. The desktop repeats them, one
+ * after the other.
  */
 export class BlockedRuns {
   readonly #deps: BlockedRunsDeps;
@@ -96,23 +109,19 @@ export class BlockedRuns {
     const cause = await this.#causeOf(run, restriction);
     if (cause === 'not-recorded') return refusal;
     if (!restriction || cause === 'other') return undefined;
-    const { by } = restriction;
-    const canRepeat = cause === 'permission';
-    if (!by) {
-      const reason = '执行开始时，应用还没能给它权限（例如电脑刚从睡眠中恢复），需要确认的操作因此停下了。';
-      return canRepeat
-        ? { text: `${reason}只要没有退出应用或账号，这次执行会自动重新开始。`, repeatAfter: 'stop' }
-        : { text: `${reason}请在任务的对话里让助手继续。` };
-    }
+    const isUntouched = cause === 'permission';
+    const next = isUntouched ? '这次执行会自动重新开始' : '助手会自动接着做完';
+    return {
+      text: `${await this.#reasonOf(restriction)}只要没有退出应用或账号，${next}。`,
+      repeatAfter: isUntouched ? 'stop' : 'stop-midway',
+    };
+  }
+
+  async #reasonOf({ by }: Restriction): Promise<string> {
+    if (!by) return '执行开始时，应用还没能给它权限（例如电脑刚从睡眠中恢复），需要确认的操作因此停下了。';
     const title = by.conversationId && (await this.#deps.sessions.titleOf(by.conversationId).catch(() => undefined));
     const name = `「${title || cutText(by.text.trim(), TITLE_LENGTH) || '另一个任务'}」`;
-    const reason = `执行期间，任务${name}也在运行，它的权限设置更严格，需要确认的操作因此停下了。`;
-    return canRepeat
-      ? {
-          text: `${reason}只要没有退出应用或账号，它结束或等你确认时，这次执行会自动重新开始。`,
-          repeatAfter: 'stop',
-        }
-      : { text: `${reason}请等它结束后，在任务的对话里让助手继续。` };
+    return `执行期间，任务${name}也在运行，它的权限设置更严格，需要确认的操作因此停下了。`;
   }
 
   /** Returns why the agent may have refused the run. */
@@ -142,8 +151,8 @@ export class BlockedRuns {
     );
   }
 
-  /** Runs the job again as soon as no stricter profile is in force, its conversation is free and the agent has room. */
-  repeat({ job, turn }: OpenRun, conversationId: string, repeatAfter: Waiting['repeatAfter']): void {
+  /** Runs the job again, or goes on with it, as soon as its conversation is free and the agent has room. */
+  repeat({ job, turn }: OpenRun, conversationId: string, repeatAfter: RepeatAfter): void {
     this.#waiting.set(job.id, { job, profile: turn.profile ?? APPROVED_PROFILE, conversationId, repeatAfter });
     this.#followTurns();
   }
@@ -153,7 +162,9 @@ export class BlockedRuns {
       // The task has run again, or the user has gone on with the stopped run. A refused one left nothing to go on with.
       const isReplaced = this.#deps.turns
         .of(conversationId)
-        .some(({ id, starter }) => (starter === 'schedule' ? this.#deps.jobOf(id) === jobId : repeatAfter === 'stop'));
+        .some(({ id, starter }) =>
+          starter === 'schedule' ? this.#deps.jobOf(id) === jobId : repeatAfter !== 'refusal',
+        );
       if (isReplaced) this.#waiting.delete(jobId);
     }
     if (!this.#isStarting) void this.#startFree();
@@ -162,18 +173,19 @@ export class BlockedRuns {
   /** Starts what can run now, one after the other. */
   async #startFree(): Promise<void> {
     const { turns, signal, log } = this.#deps;
+    // A run of the gateway can't ask, but one of the desktop can. With full access, the core answers in the user's place.
+    const needsNobody = (profile: PermissionProfile) =>
+      profile === APPROVED_PROFILE || !isStricter(turns.profileInForce, profile);
     const isFree = ({ conversationId, profile }: Waiting) =>
-      turns.of(conversationId).length === 0 && !isStricter(turns.profileInForce, profile);
+      turns.of(conversationId).length === 0 && needsNobody(profile);
     this.#isStarting = true;
     for (;;) {
       const next = [...this.#waiting.values()].find(isFree);
       if (!next || signal.aborted) break;
-      const { job, repeatAfter } = next;
-      if (repeatAfter === 'refusal') {
-        await delay(QUEUE_MS);
-        const canStart = (await this.#hasRoom()) && this.#waiting.get(job.id) === next && isFree(next);
-        if (!canStart) continue;
-      }
+      const { job } = next;
+      await delay(QUEUE_MS);
+      const canStart = (await this.#hasRoom()) && this.#waiting.get(job.id) === next && isFree(next);
+      if (!canStart) continue;
       this.#waiting.delete(job.id);
       await this.#repeat(next).catch((error) => {
         log.warn(`[cron] 定时任务未能重新执行 id=${job.id}: ${formatError(error)}`);
@@ -182,14 +194,15 @@ export class BlockedRuns {
     this.#isStarting = false;
   }
 
-  async #repeat({ job, conversationId }: Waiting): Promise<void> {
+  async #repeat({ job, conversationId, repeatAfter }: Waiting): Promise<void> {
     const current = await (await this.#deps.rpc()).get(job.id);
     const isUnwanted = this.#deletedJobs.has(job.id) || this.#deps.sessions.isDeleted(conversationId);
     if (isUnwanted || this.#deps.signal.aborted) return;
     const isPaused = current?.enabled === false && !current.expired && job.enabled !== false;
     // The gateway has deleted a one-time job after its run. Any other job was deleted elsewhere.
     if (isPaused || (!current && !job.delete_after_run)) return;
-    await this.#deps.fireCronJob(current ?? job);
+    const unfinished = repeatAfter === 'stop-midway' ? { conversationId, prompt: CONTINUATION } : undefined;
+    await this.#deps.fireCronJob(current ?? job, unfinished);
   }
 
   async #causeOf({ conversationId, runId, at }: FailedRun, restriction: Restriction | undefined): Promise<StopCause> {

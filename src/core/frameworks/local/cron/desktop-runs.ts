@@ -19,6 +19,7 @@ import { errorMessage } from '#shared/lib/errors';
 import { isInternalDovrinSessionId } from '../sessions/sessions-rows.ts';
 import type { LocalSessions } from '../sessions/sessions.ts';
 import type { ChatTurns } from '../turns/turns.ts';
+import type { UnfinishedRun } from './blocked-runs.ts';
 import { STOPPED_RUN_TEXT, type ScheduledRunsDeps } from './runs.ts';
 import type { TaskApprovals } from './task-approvals.ts';
 
@@ -77,7 +78,7 @@ export class DesktopRuns {
   }
 
   /** The job must have a usable folder. Resolves once the agent has accepted the run. */
-  async fireCronJob(job: GatewayCronJobRow): Promise<void> {
+  async fireCronJob(job: GatewayCronJobRow, unfinished?: UnfinishedRun): Promise<void> {
     const { runs, approvals, onChange } = this.#deps;
     const profile = await approvals.require(job);
     const meta = (await this.#deps.meta.open()).get(job.id) ?? NEW_JOB_META;
@@ -93,7 +94,7 @@ export class DesktopRuns {
     await this.#closeRunning(({ taskId }) => taskId === job.id, '被后续执行打断');
     runs.append(run);
     try {
-      await this.#start(job, run, meta, profile);
+      await this.#start(job, run, meta, profile, unfinished);
     } catch (error) {
       const summary = errorMessage(error);
       const tracked = this.#tracked.get(turnIdOf(run));
@@ -131,12 +132,13 @@ export class DesktopRuns {
     run: CronRun,
     meta: CronJobMeta,
     permissionProfile: PermissionProfile,
+    unfinished?: UnfinishedRun,
   ): Promise<void> {
     const { runs, enrichment, bindings, billing, turns, sink, signal } = this.#deps;
     const { id: runId, taskId, startedAt } = run;
     const { workspace_id: workspaceId, project_dir: projectDir } = job;
-    const userPrompt = resolveCronTaskPrompt(job, meta) || `执行定时任务：${run.taskName}`;
-    const sessionId = await this.#resolveCronSessionId(job, run);
+    const userPrompt = unfinished?.prompt ?? (resolveCronTaskPrompt(job, meta) || `执行定时任务：${run.taskName}`);
+    const sessionId = unfinished?.conversationId ?? (await this.#resolveCronSessionId(job, run));
     runs.patch(runId, { sessionId });
     enrichment.patch(runId, { sessionId });
     if (workspaceId) bindings.note((workspaces) => new Map(workspaces).set(sessionId, workspaceId));

@@ -131,13 +131,18 @@ function push(jobId: string, runId: string, state: 'begins' | 'failed' | 'Error'
   gateway.onEvent({ event: 'chat.final', payload: { ...conversation, content, cron } });
 }
 
-/** The run's first tool was stopped, because it had to ask. */
-function failWithoutPermission(jobId: string): void {
+/** The run's first tool was stopped, because it had to ask, or else its second one. */
+function failWithoutPermission(jobId: string, isFirst = true): void {
   const recorded = (fields: Fields) => ({ id: 'r1:assistant#b1', timestamp: Date.now() / 1000, ...fields });
   const call = { tool_call_id: 't1', name: 'run' };
+  const firstStep = [
+    { event_type: 'chat.tool_result', tool_call_id: 't0', result: '写好了' },
+    { event_type: 'chat.tool_call', tool_call: { ...call, tool_call_id: 't0' } },
+  ];
   records = [
     recorded({ event_type: 'chat.tool_result', tool_call_id: 't1', result: '[cancelled]' }),
     recorded({ event_type: 'chat.tool_call', tool_call: call }),
+    ...(isFirst ? [] : firstStep.map(recorded)),
     recorded({ id: 'r1:user', role: 'user' }),
   ];
   push(jobId, 'r1', 'failed', '没有权限');
@@ -507,7 +512,10 @@ test('a job that nobody has approved is off before the gateway starts and would 
   expect(permissions).toEqual([]);
 });
 
-test("a run that another turn's stricter profile has stopped is repeated once that turn ends", async () => {
+test.each([
+  ['before its first step is repeated', true, /自动重新开始.*没有权限/, /^s1 写周报$/],
+  ['halfway goes on', false, /自动接着做完.*没有权限/, /^s1 .*接着做完/],
+])("a run that another turn's stricter profile has stopped %s", async (_, isFirst, reason, question) => {
   const sent: string[] = [];
   deps.sendTurn = async (conversationId, text) => {
     sent.push(`${conversationId} ${text}`);
@@ -519,15 +527,13 @@ test("a run that another turn's stricter profile has stopped is repeated once th
   const strict = turns.begin({ id: 'strict', starter: 'phone', text: '整理发票' });
   strict.profile = 'default';
   await scheduling.facet.runNow(id);
-  failWithoutPermission(id);
-  const error = expect.stringMatching(/「整理发票」.*自动重新开始.*没有权限/);
+  failWithoutPermission(id, isFirst);
+  const error = expect.stringMatching(reason);
   await expect.poll(() => events).toContainEqual({ type: 'error', conversationId: 's1', runId: 'r1', error });
   expect(await scheduling.facet.listRuns()).toMatchObject([{ summary: error }]);
   // The gateway deletes a one-time job after its run.
   jobs.delete(id);
-  expect(sent).toEqual([]);
-  strict.end('done');
-  await expect.poll(() => sent).toEqual(['s1 写周报']);
+  await expect.poll(() => sent).toEqual([expect.stringMatching(question)]);
 });
 
 test('the conversation of a task says why the repetition of a stopped run could not start', async () => {
@@ -539,7 +545,6 @@ test('the conversation of a task says why the repetition of a stopped run could 
   await scheduling.facet.runNow(id);
   failWithoutPermission(id);
   await ended().toBe(1);
-  strict.end('done');
   const repeated = { userPrompt: '写周报', assistantText: '余额不足', failed: true };
   await expect.poll(() => scheduling.transcripts('s1')).toMatchObject([{ runId: 'r1' }, repeated]);
   expect(events).toContainEqual({ type: 'conversation-changed', conversationId: 's1', cron: true });

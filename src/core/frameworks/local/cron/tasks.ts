@@ -19,6 +19,7 @@ import { isOver, oncePastError } from '#shared/cron/write-cron';
 import { SerialQueue } from '#shared/lib/async';
 import { errorMessage } from '#shared/lib/errors';
 import { FrameworkError } from '../../errors.ts';
+import type { BlockedRunsDeps, UnfinishedRun } from './blocked-runs.ts';
 import { JobFolders, type JobFoldersDeps } from './job-folders.ts';
 import { type OpenRuns, RUN_LEAD_MS } from './open-runs.ts';
 import { APPROVED_PROFILE, type TaskApprovals } from './task-approvals.ts';
@@ -29,8 +30,7 @@ export interface ScheduledTasksDeps extends JobFoldersDeps {
   onChange(): void;
   /** While it is on, jobs stay parked. */
   desktopCronScheduler?: boolean;
-  /** Runs a job without the gateway. */
-  fireCronJob(job: GatewayCronJobRow): Promise<void>;
+  fireCronJob: BlockedRunsDeps['fireCronJob'];
   openRuns: Pick<OpenRuns, 'start' | 'withdraw'>;
   approvals: Pick<TaskApprovals, 'save' | 'forget' | 'profileOf' | 'require' | 'review' | 'conversationOf'>;
 }
@@ -204,9 +204,9 @@ export class ScheduledTasks {
     }
   }
 
-  /** Runs the job without the gateway. */
-  async runHere(job: GatewayCronJobRow): Promise<void> {
-    await this.#deps.fireCronJob(await this.#bindWorkspace(job));
+  /** Runs the job without the gateway, or goes on with a run of it. */
+  async runHere(job: GatewayCronJobRow, unfinished?: UnfinishedRun): Promise<void> {
+    await this.#deps.fireCronJob(await this.#bindWorkspace(job), unfinished);
   }
 
   /** Returns the job with a usable folder, if it can have one. */
