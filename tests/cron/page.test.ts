@@ -7,7 +7,7 @@ import type { PhoneLink } from '../../dev/cloud/phone/page/phone-link.ts';
 import { audit, auditPopup } from '../support/audit.ts';
 import { computer, control, page, setUpJourney, startApp } from '../support/journey.ts';
 import { holdModel } from '../support/model.ts';
-import { approve, ask, headline } from '../support/person.ts';
+import { ask, headline } from '../support/person.ts';
 import { openPhone } from '../support/phone.ts';
 import { processesOf } from '../support/processes.ts';
 import {
@@ -145,7 +145,11 @@ test('the agent creates a monthly task, which stays monthly when it is renamed',
   const approval = page.getByTestId('approval-card');
   for (const shown of ['整理发票', '每月1日 09:00', '助手有完全访问权限，不会询问你'])
     await approval.getByText(shown).first().waitFor();
-  await approve(page, '会话内记住');
+  expect(await approval.getByText('记住').count()).toBe(0);
+  // A phone may still offer to remember the answer.
+  await page.evaluate(async () => {
+    for (const { id } of await zarn.approvals.list()) await zarn.approvals.resolve(id, '会话内记住');
+  });
   await completed();
   await expect.poll(() => taskNamed('整理发票')).toMatchObject({ source: 'chat', enabled: true });
   // The agent doesn't ask again, so nobody has seen what this one does.

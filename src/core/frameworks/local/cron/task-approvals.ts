@@ -19,10 +19,8 @@ import { BoundedMap } from '#shared/lib/bounded-map';
 import { idOf, textOf } from '#shared/lib/fields';
 import { parseJson } from '#shared/lib/json';
 import { FrameworkError } from '../../errors.ts';
-import { isRefusal } from '../questions/question-data.ts';
+import { isCronTool, isRefusal } from '../questions/question-data.ts';
 
-/** An agent may put a namespace before the name. */
-const CRON_TOOL = /(?:^|__|[./:])cron(?:_|$)/i;
 const APPROVALS_MAX = 5;
 /** Runs are unattended, so nobody can approve tools. */
 export const APPROVED_PROFILE: PermissionProfile = 'full_access';
@@ -93,7 +91,7 @@ export class TaskApprovals {
     if (isRefusal(label)) {
       this.#accepted.delete(id);
       this.#calls.delete(toolCallId);
-    } else if (CRON_TOOL.test(toolName)) {
+    } else if (isCronTool(toolName)) {
       const input = parseJson(commandText);
       this.#accepted.set(id, new Set(textsIn(input)));
       // The events of the phone's turns don't pass here.
@@ -103,7 +101,7 @@ export class TaskApprovals {
 
   /** Call it before the tool runs. */
   noteCall({ conversationId, toolCallId, toolName, input }: ToolCall): void {
-    if (!CRON_TOOL.test(toolName)) return;
+    if (!isCronTool(toolName)) return;
     this.#calls.set(toolCallId, { conversationId, texts: new Set(textsIn(input)) });
   }
 

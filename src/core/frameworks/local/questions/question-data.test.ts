@@ -2,6 +2,21 @@ import { expect, test } from 'vitest';
 import type { ApprovalRequest } from '#shared/chat/questions';
 import { cardPresentation, lastingApproval } from './question-data.ts';
 
+test.each<[string[], string[]]>([
+  [['write_file'], ['本次允许', '会话内记住', '永久记住', '拒绝']],
+  [['cron_create_job'], ['本次允许', '拒绝']],
+  [
+    ['write_file', 'tools__cron_update_job'],
+    ['本次允许', '拒绝'],
+  ],
+])('the card of %j offers only what holds for these calls', (names, offered) => {
+  const [first, ...others] = names.map((tool_name) => ({
+    question: { question: '执行？', tool_name },
+    toolCallId: 'c',
+  }));
+  expect(cardPresentation([first!, ...others]).options.map(({ label }) => label)).toEqual(offered);
+});
+
 const approvalOf = (tool_name: string, tool_args?: unknown, args?: unknown) => {
   const question = { question: `执行 ${tool_name}`, tool_name, tool_args };
   return lastingApproval({ presentation: cardPresentation([{ question, toolCallId: 'c', args }]) } as ApprovalRequest);

@@ -1,7 +1,7 @@
 import { createHash } from 'node:crypto';
 import type { LastingApproval } from '#core/runtime';
 import { extractCallGoal } from '#shared/chat/approval-goal';
-import { readCardQuestion } from '#shared/chat/card-questions';
+import { ALLOW_ONCE, readCardQuestion } from '#shared/chat/card-questions';
 import type { ApprovalOption, ApprovalRequest, AskUserQuestion } from '#shared/chat/questions';
 import { type Fields, fieldsOf, isFields, itemsOf, textOf } from '#shared/lib/fields';
 import { parseJson } from '#shared/lib/json';
@@ -17,6 +17,13 @@ const COMMAND_NAMES = ['command', 'cmd', 'script'];
 export const NO_PLAN_PREFIX = 'dadezedu-no-plan:';
 
 const COMMAND_TOOL = /command|shell|terminal|bash|exec/i;
+/** An agent may put a namespace before the name. */
+const CRON_TOOL = /(?:^|__|[./:])cron(?:_|$)/i;
+
+/** Whether the tool can create or change a scheduled task. */
+export function isCronTool(toolName = ''): boolean {
+  return CRON_TOOL.test(toolName);
+}
 
 export function isRefusal(label: string): boolean {
   return label.startsWith(REFUSAL) || /^(?:deny|reject)\b/i.test(label);
@@ -61,6 +68,15 @@ function defaultApprovalOptions(): ApprovalOption[] {
     { label: '永久记住', description: '写回磁盘，所有会话均自动放行' },
     { label: REFUSAL, description: '拒绝执行此工具' },
   ];
+}
+
+/**
+ * Leaves out the options that make the agent ask no more, if it may create a scheduled task. That has full access, so it
+ * stays off until the user has seen what it does.
+ */
+function offeredOptions(options: ApprovalOption[], toolNames: (string | undefined)[]): ApprovalOption[] {
+  const isOnlyOnce = toolNames.some(isCronTool) && options.some(({ label }) => label === ALLOW_ONCE);
+  return isOnlyOnce ? options.filter(({ label }) => label === ALLOW_ONCE || isRefusal(label)) : options;
 }
 
 /** Attaches expert plan data to a question only if the plan's id matches the interrupt. */
@@ -133,18 +149,22 @@ export function isCallKnown({ question, args }: CardCall): boolean {
 /** The answer to a card holds for all of its calls, so the user sees them all, and none of them is remembered. */
 export function cardPresentation([first, ...others]: [CardCall, ...CardCall[]]): ApprovalRequest['presentation'] {
   const presentation = approvalPresentation(first);
-  if (others.length === 0) return presentation;
+  if (others.length === 0) {
+    return { ...presentation, options: offeredOptions(presentation.options, [presentation.toolName]) };
+  }
   const calls = [first, ...others].map((call) => {
     const { title, toolName = title } = approvalPresentation(call);
     return { [toolName]: shownArguments(call) };
   });
-  const isOneTool = new Set(calls.flatMap(Object.keys)).size === 1;
+  const toolNames = calls.flatMap(Object.keys);
+  const isOneTool = new Set(toolNames).size === 1;
   return {
     ...presentation,
     callHash: undefined,
     toolName: isOneTool ? presentation.toolName : undefined,
     commandText: JSON.stringify(calls),
     commandPreview: JSON.stringify(redactSensitiveToolArgs(calls)),
+    options: offeredOptions(presentation.options, toolNames),
   };
 }
 

@@ -26,10 +26,11 @@ export function promptReportQuestions(interruptId: string, raw: unknown): Report
 
 export function approvalReportQuestions({ id, presentation }: ApprovalRequest, raw: unknown): ReportAskUserQuestion[] {
   const questions = parseReportAskUserQuestions(id, raw, { idStrategy: 'tool-call', firstOnly: true });
+  const isOffered = ({ label }: { label: string }) => presentation.options.some((option) => option.label === label);
   return questions.map((question) => ({
     ...shownElsewhere(question),
     question_id: presentation.toolCallId ?? question.question_id,
-    options: question.options.length > 0 ? question.options : presentation.options,
+    options: question.options.length > 0 ? question.options.filter(isOffered) : presentation.options,
   }));
 }
 
