@@ -44,7 +44,7 @@ test('a cloud task is created, renamed, switched off, run and deleted', async ()
     .toMatchObject([{ name: '早盘 [zarn:interval]', enabled: false, schedule: { expr: '0 7-9/1 * * *' } }]);
 
   await card('早盘').getByRole('button', { name: '立即执行' }).click();
-  await page.getByText('已开始执行，结果会推送到任务对话').waitFor();
+  await page.getByText('已开始执行，结果请看运行记录').waitFor();
   await button('全部运行记录').click();
   await history()
     .getByRole('listitem')

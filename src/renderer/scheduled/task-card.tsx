@@ -90,18 +90,20 @@ export const TaskCard = memo(function TaskCard({ task, onChanged, onError, onEdi
   async function executeRunNow(): Promise<void> {
     if (scope === 'my-pc' && !(await settleUnsavedFiles([], { text: task.prompt, dockElements: [] }))) return;
     await zarn.cron.runNow(id, scope);
-    if (!conversationId) return stayOnPage('已开始执行，结果会推送到任务对话');
+    if (!conversationId) return stayOnPage('已开始执行');
     showToast('已开始执行', 2000);
     openTaskConversation(conversationId);
   }
 
   function openTaskConversation(target: string | undefined): void {
     if (target) void openConversation(target);
-    else stayOnPage('任务正在执行，结果会推送到任务对话');
+    else stayOnPage('任务正在执行');
   }
 
   function stayOnPage(notice: string): void {
-    showToast(notice, 3000);
+    // The cloud's tasks have no conversation.
+    const place = scope === 'cloud-pc' ? '结果请看运行记录' : '结果会推送到任务对话';
+    showToast(`${notice}，${place}`, 3000);
     onChanged();
   }
 
