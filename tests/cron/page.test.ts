@@ -62,7 +62,8 @@ test('a task is created in the dialog, and switched off and on', async () => {
   await editor().getByText('单次', { exact: true }).click();
   await editor().getByText('按时间', { exact: true }).click();
   for (const day of ['周六', '周日']) await button(day).click();
-  await editor().getByText('助手有完全访问权限，不会询问你').waitFor();
+  for (const note of ['只在 PelvoDevu 运行时执行', '助手有完全访问权限，不会询问你'])
+    await editor().getByText(note).waitFor();
   await audit('editor');
   await editor().getByRole('combobox', { name: '小时' }).click();
   await page.getByRole('listbox').waitFor();

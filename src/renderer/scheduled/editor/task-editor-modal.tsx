@@ -210,7 +210,7 @@ export function TaskEditorModal({ task, scope, listed, onSaved, onClose }: TaskE
             </p>
           )}
         </div>
-        {flavour === 'local' && <p className={styles.note}>{UNATTENDED_NOTE}</p>}
+        {flavour === 'local' && <p className={styles.note}>只在 PelvoDevu 运行时执行。{UNATTENDED_NOTE}</p>}
         {question}
       </div>
     </MessageModal>
