@@ -19,6 +19,7 @@ import {
   openTasksPage,
   pick,
   save,
+  soon,
   startNewTask,
 } from './tasks-page.ts';
 
@@ -254,6 +255,19 @@ test('a task is edited and deleted', async () => {
   // The keyboard goes on with the next card.
   await page.getByRole('list', { name: '定时任务' }).locator(':focus').waitFor();
   await expect.poll(() => taskNamed('喝水')).toBeUndefined();
+});
+
+test('a change of a one-time task that has run meanwhile is refused, and the form is kept', async () => {
+  await page.evaluate((schedule) => zarn.cron.create({ name: '清点', prompt: '列出文件', schedule }), soon());
+  await button('清点').click();
+  await editor().getByLabel('任务内容').fill('列出新文件');
+  await expect.poll(() => taskNamed('清点')).toBeUndefined();
+  await button('保存').click();
+  await editor().getByText('任务已经按原来的内容执行，修改没有保存').waitFor();
+  expect(await editor().getByLabel('任务内容').inputValue()).toBe('列出新文件');
+  await page.keyboard.press('Escape');
+  await button('放弃').click();
+  await editor().waitFor({ state: 'detached' });
 });
 
 test.runIf(process.platform === 'linux')('an unreachable gateway gives a message and keeps the form', async () => {

@@ -36,6 +36,7 @@ const TEXT_BY_CODE: Record<string, string> = {
   CONNECT_FAILED: '助手还没有启动，请稍后重试',
   FRAMEWORK_CONNECT_FAILED: '助手连接不上，请稍后重试',
   FRAMEWORK_RPC_TIMEOUT: '助手没有响应，请稍后重试',
+  FRAMEWORK_TASK_NOT_FOUND: '任务已经不在了，可能已执行完或被删除',
   FRAMEWORK_CLOUD_CONNECT_FAILED: '云端连接失败，请检查网络和登录状态后重试',
   FRAMEWORK_CLOUD_SEND_FAILED: '任务没能送到云端，请检查网络后重试',
 };

@@ -3,6 +3,7 @@ import type { CronTask, TaskSchedule } from '#shared/cron/cron';
 import { localTimeZone } from '#shared/cron/cron-expression';
 import { runSummaryOf } from '#shared/cron/run-texts';
 import { describeSchedule, scheduleText } from './describe-schedule.ts';
+import { hasOnlyRunBegun } from './editor/schedule-checks.ts';
 import {
   type ScheduleForm,
   buildSchedule,
@@ -116,6 +117,14 @@ test('knows which schedules the form cannot show', () => {
 test('proposes the next half hour', () => {
   const clocks = ['09:00:00', '09:29:59', '23:45:00'].map((time) => nextHalfHourClock(new Date(`2026-06-15T${time}`)));
   expect(clocks).toEqual(['09:30', '09:30', '00:00']);
+});
+
+test('a change of a one-time task comes too late once its time has passed, unless the task is off', () => {
+  const once = (runAt: number): TaskSchedule => ({ kind: 'once', runAt });
+  const [past, future] = [Date.now() - 1000, Date.now() + MINUTE];
+  expect(hasOnlyRunBegun({ enabled: true, schedule: once(past) })).toBe(true);
+  expect(hasOnlyRunBegun({ enabled: true, schedule: once(future) })).toBe(false);
+  expect(hasOnlyRunBegun({ enabled: false, schedule: once(past) })).toBe(false);
 });
 
 test('checks the prompt', () => {

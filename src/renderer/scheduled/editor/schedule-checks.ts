@@ -30,6 +30,11 @@ function validateOnceSchedulePast(runAt: number, flavour: Flavour, now: number):
   }
 }
 
+/** Whether the task's only run has begun. After it, the task is gone, and with it what was changed meanwhile. */
+export function hasOnlyRunBegun({ enabled, schedule }: Pick<CronTask, 'enabled' | 'schedule'>): boolean {
+  return enabled && schedule.kind === 'once' && schedule.runAt <= Date.now();
+}
+
 export function isOnceSchedulePastError(error: unknown): boolean {
   return errorCode(error) === ONCE_SCHEDULE_PAST_CODE;
 }

@@ -10,6 +10,7 @@ import {
 } from '#shared/cron/cron';
 import { stripCronScheduleNameSuffix } from '#shared/cron/job-names';
 import { ONCE_SCHEDULE_PAST_MESSAGE } from '#shared/cron/write-cron';
+import { errorCode } from '#shared/lib/errors';
 import { withoutTagCharacters } from '#shared/lib/visible-text';
 import { friendlyIpcErrorMessage } from '../../bridge/errors.ts';
 import { zarn } from '../../bridge/zarn.ts';
@@ -24,7 +25,7 @@ import { useDiscardQuestion } from '../../ui/use-discard-question.tsx';
 import { scheduleNotes, scheduleText, UNATTENDED_NOTE } from '../describe-schedule.ts';
 import { taskCreator } from './create-task.ts';
 import { SuggestionChips, useNameSuggestions } from './name-suggestions.tsx';
-import { isOnceSchedulePastError, scheduleProblem, writableSchedule } from './schedule-checks.ts';
+import { hasOnlyRunBegun, isOnceSchedulePastError, scheduleProblem, writableSchedule } from './schedule-checks.ts';
 import { ScheduleFields } from './schedule-fields.tsx';
 import {
   type ScheduleForm,
@@ -37,6 +38,7 @@ import {
 import styles from './editor.module.css';
 
 const NOTICE_MS = 3000;
+const TOO_LATE = '任务已经按原来的内容执行，修改没有保存。';
 
 interface Texts {
   name: string;
@@ -101,9 +103,11 @@ export function TaskEditorModal({ task, scope, listed, onSaved, onClose }: TaskE
     if (problem) showToast(problem, NOTICE_MS);
     if (problem || !schedule) return false;
     const texts = { name: name.trim(), prompt: withoutTagCharacters(prompt).trim() };
+    const hasRun = task !== undefined && hasOnlyRunBegun(task);
     const invalid =
       validateCronTaskPrompt(texts.name, texts.prompt, { skipGatewayKeywordGuard: flavour === 'cloud' }) ??
-      (texts.name ? '' : '请填写任务名称');
+      (texts.name ? undefined : '请填写任务名称') ??
+      (hasRun && keptSchedule ? TOO_LATE : '');
     setError(invalid);
     if (invalid) return false;
     setSaving((isSaving.current = true));
@@ -113,6 +117,7 @@ export function TaskEditorModal({ task, scope, listed, onSaved, onClose }: TaskE
       return true;
     } catch (failure) {
       if (isOnceSchedulePastError(failure)) showToast(ONCE_SCHEDULE_PAST_MESSAGE, NOTICE_MS);
+      else if (hasRun && errorCode(failure) === 'FRAMEWORK_TASK_NOT_FOUND') setError(TOO_LATE);
       else setError(friendlyIpcErrorMessage(failure, '保存失败，请重试'));
       setSaving((isSaving.current = false));
       return false;
