@@ -4,7 +4,7 @@ import { zarn } from '../bridge/zarn.ts';
 import { Button } from '../ui/button.tsx';
 import { setSelectedSkillsEnabled, uninstallSelectedSkills } from './batch-actions.ts';
 import type { InstalledSkills } from './installed-store.ts';
-import { UninstallConfirmModal } from './skill-detail-modal.tsx';
+import { UninstallConfirmModal, uninstallText } from './skill-detail-modal.tsx';
 import styles from './market.module.css';
 
 interface BatchBarProps {
@@ -46,7 +46,7 @@ export function BatchBar({ installed, selectedIds, onSelect, showMessage }: Batc
       </Button>
       {isConfirming && (
         <UninstallConfirmModal
-          text={`卸载后，助手不能再使用这 ${removable.length} 个技能。`}
+          text={uninstallText(`这 ${removable.length} 个技能`)}
           onCancel={() => setConfirming(false)}
           onConfirm={uninstall}
         />

@@ -20,7 +20,7 @@ import { firstExampleName } from './market-items.ts';
 import { buildMarketItemIndex, skillDisplayOf, skillKey } from './market-snapshot.ts';
 import { useSkillMarketStore } from './market-store.ts';
 import { useDependencyStatus } from './skill-dependencies.tsx';
-import { SkillDetailModal, UninstallConfirmModal } from './skill-detail-modal.tsx';
+import { SkillDetailModal, UninstallConfirmModal, uninstallText } from './skill-detail-modal.tsx';
 import { openSkillConversation, useInstalledSkills } from './use-installed-skills.ts';
 
 export function InstalledSkillsPage() {
@@ -77,7 +77,7 @@ export function InstalledSkillsPage() {
       text={
         removeTarget.connectorId
           ? `只会卸载「${displayOf(removeTarget).name}」的使用说明。连接器会保留，助手仍能调用它。`
-          : `卸载后，助手不能再使用「${displayOf(removeTarget).name}」。`
+          : uninstallText(`「${displayOf(removeTarget).name}」`)
       }
       onCancel={() => setRemoveTarget(undefined)}
       onConfirm={() => void uninstallSkill(removeTarget)}

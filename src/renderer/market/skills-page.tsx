@@ -25,7 +25,7 @@ import {
 } from './market-items.ts';
 import { useSharedMarketQuery, useSkillMarketStore } from './market-store.ts';
 import { useDependencyStatus } from './skill-dependencies.tsx';
-import { SkillDetailModal, UninstallConfirmModal } from './skill-detail-modal.tsx';
+import { SkillDetailModal, UninstallConfirmModal, uninstallText } from './skill-detail-modal.tsx';
 import { openSkillConversation, useInstalledSkills } from './use-installed-skills.ts';
 import { useMarketInstall } from './use-market-install.tsx';
 
@@ -143,7 +143,7 @@ export function SkillsPage() {
         >
           {removeTarget && (
             <UninstallConfirmModal
-              text={`卸载后，助手不能再使用「${removeTarget.name}」。`}
+              text={uninstallText(`「${removeTarget.name}」`)}
               onCancel={() => setRemoveTarget(undefined)}
               onConfirm={() => void uninstallFromDetail(removeTarget)}
             />

@@ -15,7 +15,7 @@ import {
 } from './installed.ts';
 import { type Downloader, installMarketSkill } from './market-install.ts';
 
-export interface InstallHandlersDeps extends UninstallOptions, FolderInspection {
+export interface InstallHandlersDeps extends Omit<UninstallOptions, 'trash'>, FolderInspection {
   user(): UserScope;
   resourcesDir: string;
   dialogs: Pick<Platform, 'selectDirectory' | 'selectFiles'>;
@@ -32,7 +32,7 @@ export interface InstallHandlersDeps extends UninstallOptions, FolderInspection 
 }
 
 export function createInstallHandlers(deps: InstallHandlersDeps) {
-  const { user, resourcesDir, dialogs, downloader, listAgentSkills, whileUnused, log } = deps;
+  const { user, resourcesDir, dialogs, platform, downloader, listAgentSkills, whileUnused, log } = deps;
 
   async function authorizeInstall({ slug, name }: MarketSkillInstallInput, stagedPath: string, userRoot: string) {
     const { decision, reason } = await deps.authorize({
@@ -104,8 +104,7 @@ export function createInstallHandlers(deps: InstallHandlersDeps) {
       auditOperation(log, { event: 'skill.install-local' }, async () => {
         const { root, signal } = user();
         const { installLocalSkills } = await import('./local-install.ts');
-        const { connectorOfSkill, platform } = deps;
-        const options = { whileUnused, signal, connectorOfSkill, trash: platform.trash };
+        const options = { whileUnused, signal, connectorOfSkill: deps.connectorOfSkill, trash: platform.trash };
         const installed = await readable('安装技能', installLocalSkills(root, path, log, options));
         await takeUp(...installed.map(({ slug }) => slug));
         return installed;
@@ -113,7 +112,11 @@ export function createInstallHandlers(deps: InstallHandlersDeps) {
 
     uninstall: (id) =>
       auditOperation(log, { event: 'skill.uninstall', target: { type: 'skill', id } }, async () => {
-        await readable('卸载技能', uninstallSkill(user().root, id, await builtinSkillSlugs(resourcesDir), log, deps));
+        const options = { ...deps, trash: platform.trash };
+        await readable(
+          '卸载技能',
+          uninstallSkill(user().root, id, await builtinSkillSlugs(resourcesDir), log, options),
+        );
         deps.onChanged?.();
         await refreshAgent('卸载');
       }),

@@ -386,6 +386,7 @@ test('a listed skill gets its owner and folder name even if the agent gives only
 
 test('an uninstall deletes this skill and none of the same name, spares built-in ones and leaves nothing to restore', async () => {
   const { userRoot, skillsDir, log, slugs } = createUserFolder();
+  const trash = async () => {};
   writeFiles(skillsDir, {
     'mine/SKILL.md': skillText('周报'),
     'also-mine/SKILL.md': skillText('周报'),
@@ -398,11 +399,29 @@ test('an uninstall deletes this skill and none of the same name, spares built-in
     changed.push(slug);
     return change();
   };
-  const uninstall = (id: string) => uninstallSkill(userRoot, id, new Set(['core']), log, { whileUnused });
+  const uninstall = (id: string) => uninstallSkill(userRoot, id, new Set(['core']), log, { trash, whileUnused });
   await expect(uninstall('core')).rejects.toThrow('内置技能不可卸载');
   await expect(uninstall('..')).rejects.toThrow('技能不存在');
   await uninstall('mine');
   await sweepStaleSkillDirs(skillsDir, log);
   expect(slugs()).toEqual(['also-mine', 'core']);
   expect(changed).toEqual(['mine']);
+});
+
+test("an uninstall keeps the user's own skill, and one that they have changed, in the trash", async () => {
+  const { userRoot, skillsDir, log, slugs } = createUserFolder();
+  const names = ['mine', 'changed', 'extended', 'unchanged'];
+  for (const name of names) writeFiles(skillsDir, { [`${name}/SKILL.md`]: skillText(name) });
+  for (const name of names.slice(1)) await writeSkillOrigin(join(skillsDir, name), { source: 'market' });
+  writeFiles(skillsDir, { 'changed/SKILL.md': skillText('changed', '我的规则'), 'extended/template.md': '模板' });
+  const trashed: string[] = [];
+  const trash = async (path: string) =>
+    void trashed.push(...readdirSync(path).map((file) => readFileSync(join(path, file), 'utf8')));
+  for (const name of names) await uninstallSkill(userRoot, name, new Set(), log, { trash });
+  expect(trashed).toEqual([skillText('mine'), skillText('changed', '我的规则'), skillText('extended'), '模板']);
+  expect(slugs()).toEqual([]);
+  writeFiles(skillsDir, { 'mine/SKILL.md': skillText('mine') });
+  const full = () => Promise.reject(new Error('回收站已满'));
+  await expect(uninstallSkill(userRoot, 'mine', new Set(), log, { trash: full })).rejects.toThrow('回收站已满');
+  expect(slugs()).toEqual(['mine']);
 });

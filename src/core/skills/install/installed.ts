@@ -15,8 +15,9 @@ import {
   skillDir,
   visibleFolders,
 } from '../folders.ts';
-import { type SkillOrigin, readSkillOrigin } from '../packs/origin.ts';
+import { type SkillOrigin, hasOwnContent, readSkillOrigin } from '../packs/origin.ts';
 import { type WhileUnused, removeSkillDir } from './swap.ts';
+import type { Trash } from './trash.ts';
 
 export interface InstalledSkill {
   slug: string;
@@ -79,6 +80,8 @@ export async function readSkillStatus(userRoot: string, slug: string): Promise<S
 }
 
 export interface UninstallOptions {
+  /** Gets a copy of what nothing else has: the user's own skill, or one that they have changed or added to. */
+  trash: Trash;
   whileUnused?: WhileUnused;
   /** Called with the name of the deleted folder. */
   onUninstalled?(slug: string): Promise<void>;
@@ -89,13 +92,17 @@ export async function uninstallSkill(
   id: string,
   builtinSlugs: ReadonlySet<string>,
   log: SkillLog,
-  { whileUnused, onUninstalled }: UninstallOptions = {},
+  { trash, whileUnused, onUninstalled }: UninstallOptions,
 ): Promise<void> {
   const skills = await scanNamedSkills(userRoot);
   const skill = findSkill(skills, id);
-  const { slug, name } = skill;
+  const { slug, name, origin } = skill;
   if (isBuiltin(skill, builtinSlugs)) throw new ZarnError('内置技能不可卸载', 'SKILL_BUILTIN');
   const skillsDir = resolveDovrinSkillsDir(userRoot);
+  if (!origin || (await hasOwnContent(skillDir(userRoot, slug), origin))) {
+    const { trashCopy } = await import('./trash.ts');
+    await trashCopy(userRoot, slug, trash);
+  }
   await removeSkillDir(skillsDir, slug, log, whileUnused);
   await onUninstalled?.(slug);
   const isNameUsed = skills.some((other) => other !== skill && [other.slug, other.name].includes(name));

@@ -71,6 +71,11 @@ export async function isAdapted(skillDir: string, origin: SkillOrigin): Promise<
   return !digests.includes(origin.content);
 }
 
+/** As `isAdapted`, but files that were added count too: nothing else has them. */
+export async function hasOwnContent(skillDir: string, origin: SkillOrigin): Promise<boolean> {
+  return (await isAdapted(skillDir, origin)) || (await laterFiles(skillDir, origin)).length > 0;
+}
+
 /** Returns the files that were added or changed since the skill was installed. */
 export async function laterFiles(skillDir: string, { content, updatedAt }: SkillOrigin): Promise<string[]> {
   const files = await contentFiles(skillDir);
