@@ -27,6 +27,8 @@ export interface ComposerEntry {
   uploadStates?: UploadStates;
   webElements?: WebElementContextPayload[];
   dockElements?: DockElementContextPayload[];
+  /** What was chosen when the message was submitted. Earlier versions didn't store it. */
+  connectorIds?: string[];
   /** The team that was picked for the conversation but is not loaded yet. */
   pendingTeam?: ExpertRecord;
   /**

@@ -13,7 +13,7 @@ import { withFileNames } from '../chat-model/file-names.ts';
 import { composerDraftKey, startingDraftKey } from '../store/composer-drafts.ts';
 import { attachmentOnlyTitle } from '../store/conversation-rows.ts';
 import { newTaskEnvironment } from '../store/environment.ts';
-import { useAppStore, useExpertStore } from '../store/index.ts';
+import { useAppStore, useComposerConnectors, useExpertStore } from '../store/index.ts';
 import { routeAutoMode } from './mode/classifier.ts';
 
 export function draftOf(conversationId: string | undefined): ComposerDraft {
@@ -46,6 +46,8 @@ export async function startConversation(followUps: readonly string[]): Promise<s
   moveComposerDraft(composerDraftKey(undefined), key);
   const written = draftOf(key);
   const title = withFileNames(written).text.trim() || commentSummary(written) || attachmentOnlyTitle(filesOf(written));
+  // Creating the conversation may take as long as the agent's start.
+  const connectorIds = useComposerConnectors.getState().selectedIds;
   const { mode } = routeAutoMode(written.text, devuMode === 'devu' ? undefined : devuMode);
   /** What was chosen for the task returns with its text, but not what the next one may do, if the user is writing it. */
   function restoreChoices(): void {
@@ -60,7 +62,8 @@ export async function startConversation(followUps: readonly string[]): Promise<s
     const conversationId = await newConversation(title, options);
     const draft = draftOf(key);
     clearComposerAfterSend(key);
-    void dispatchComposerEntry(entryFromDraft(conversationId, draft), {
+    const entry = { ...entryFromDraft(conversationId, draft), connectorIds };
+    void dispatchComposerEntry(entry, {
       onTurnRejected() {
         restoreChoices();
         restoreComposerAfterReject(conversationId, draft);

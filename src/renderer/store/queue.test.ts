@@ -588,6 +588,27 @@ it('waits after a start until it is known which of the selected connectors can b
   expect(core.lastTurn(id).options.connectors).toMatchObject([{ id: connector }]);
 });
 
+it('sends a question with the connectors that were chosen when it was submitted', async () => {
+  const { core, id, submit, connectors, composerConnectors } = await openQueue();
+  const [{ id: connector }] = CONNECTOR_CATALOG as [ConnectorDefinition];
+  await Promise.all([connectors().refresh(), connectors().refreshInstalled()]);
+  const nextSentWith = async () => {
+    core.lastTurn(id).emit({ type: 'done' });
+    await settled();
+    return core.lastTurn(id).options.connectors?.map((picked) => picked.id);
+  };
+  submit('一');
+  await settled();
+  composerConnectors().toggle(connector);
+  submit('写进便签');
+  composerConnectors().clear();
+  submit('总结一下');
+  expect(await nextSentWith()).toEqual([connector]);
+  // For another task.
+  composerConnectors().toggle(connector);
+  expect(await nextSentWith()).toBeUndefined();
+});
+
 it('stops only the running turn for an entry that is sent at once just before the turn is confirmed', async () => {
   const { core, state, id, submit, sent } = await openQueue();
   let confirm = () => {};
