@@ -37,6 +37,7 @@ const specs = new Map<string, ConnectorRuntimeSpec>([
         args: ['auth', 'status', '--hostname', 'github.com'],
         expect: { type: 'exit-zero' },
         userNameProbe: { args: ['api', 'user'], jsonPath: 'login' },
+        signedOutPattern: 'HTTP 401|gh auth login',
       },
       loginKind: 'github-device',
       loginTimeoutMs: 600_000,

@@ -4,7 +4,7 @@ export type ConnectorHealth = 'unknown' | 'auth-required' | 'ready' | 'error';
 export interface ConnectorState {
   id: string;
   installed: boolean;
-  /** The user is signed in to the connector's service. */
+  /** The user is signed in to the connector's service, or was until it could no longer be asked (`isUnknown`). */
   bound: boolean;
   /** Built-in connectors only: the vendor's tool didn't say whether the user is signed in. */
   isUnknown?: boolean;
@@ -19,7 +19,7 @@ export interface ConnectorState {
   newVersion?: string;
   /** Signed packages only. */
   health?: ConnectorHealth;
-  /** Signed packages only: the user has signed in before, but the service no longer accepts it. */
+  /** The user has signed in before, but the service no longer accepts it. */
   needsNewSignIn?: boolean;
   /** A notice to show with the result of an operation. */
   warning?: string;

@@ -10,6 +10,8 @@ export interface StatusProbe {
   /** Its first group is the user's name. */
   userNamePattern?: string;
   userNameProbe?: { args: string[]; jsonPath: string };
+  /** For a tool whose status is the same while its service is away: what `userNameProbe` prints after a lost sign-in. */
+  signedOutPattern?: string;
 }
 
 /** Handed to the bridge script whole. */

@@ -46,6 +46,15 @@ export async function probeBySpec(context: ServiceContext, spec: ConnectorRuntim
   return { id, installed: true, bound: true, ...(userName && { userName }) };
 }
 
+/** Call it for a tool that has said that nobody is signed in. */
+export async function isSignedOut(context: ServiceContext, id: string): Promise<boolean> {
+  const spec = context.specFor(id);
+  const { userNameProbe, signedOutPattern } = spec.statusProbe ?? {};
+  if (!userNameProbe || !signedOutPattern) return true;
+  const { stdout, stderr } = await runCli(context, spec, userNameProbe.args);
+  return new RegExp(signedOutPattern).test(stdout + stderr);
+}
+
 function isExpected({ type, text = '', path = '' }: StatusProbe['expect'], stdout: string): boolean {
   if (type === 'stdout-includes') return stripAnsi(stdout).includes(text);
   if (type === 'stdout-excludes') return !stripAnsi(stdout).includes(text);

@@ -18,6 +18,7 @@ test('the real GitHub CLI is installed, signed in and unbound with the shipped r
   const gh = findGh();
   if (!gh) return skip('needs the GitHub CLI (gh) on Linux');
   let token = 'gho_revoked';
+  let status = 200;
   const { service, dir, log } = createTestService({ githubTokenFetcher: async () => token });
   put(join(dir, 'resources/connectors/github/gh'), readFileSync(gh));
 
@@ -29,8 +30,10 @@ test('the real GitHub CLI is installed, signed in and unbound with the shipped r
   // Keeps a newer version away from the developer's keyring.
   vi.stubEnv('DBUS_SESSION_BUS_ADDRESS', 'unix:path=/nonexistent');
   const api = createServer(({ headers }, response) => {
-    const status = headers.authorization?.endsWith(TOKEN) ? 200 : 401;
-    response.writeHead(status, { 'Content-Type': 'application/json', 'X-Oauth-Scopes': 'repo, read:org, gist' });
+    response.writeHead(headers.authorization?.endsWith(TOKEN) ? status : 401, {
+      'Content-Type': 'application/json',
+      'X-Oauth-Scopes': 'repo, read:org, gist',
+    });
     response.end(JSON.stringify({ login: 'linxiao', data: { viewer: { login: 'linxiao' } } }));
   }).listen(socket);
   onTestFinished(() => void api.close());
@@ -40,6 +43,11 @@ test('the real GitHub CLI is installed, signed in and unbound with the shipped r
   await expect(service.login('github')).rejects.toThrow(/GitHub 凭证写入失败：.*401/);
   token = TOKEN;
   expect(await service.login('github')).toMatchObject({ bound: true, userName: 'linxiao' });
+  status = 503;
+  expect(await service.getState('github')).toMatchObject({ bound: true, isUnknown: true });
+  status = 401;
+  expect(await service.getState('github')).toMatchObject({ bound: false, needsNewSignIn: true });
   expect(await service.unbind('github')).toMatchObject({ bound: false });
+  expect(await service.getState('github')).toEqual({ id: 'github', installed: true, bound: false });
   expect(readFileSync(join(dir, 'gh/hosts.yml'), 'utf8') + log()).not.toContain(TOKEN);
 });
