@@ -40,7 +40,7 @@ async function openComposerMenu(): Promise<void> {
 async function pickOnly(name: string): Promise<void> {
   await page.getByRole('button', { name: '新建任务' }).click();
   await page.getByTestId('composer-connectors').click();
-  await menuItem('不使用连接器').click();
+  await menuItem('不指定连接器').click();
   await openComposerMenu();
   await menuItem(name).click();
   await closeMenus();

@@ -46,7 +46,7 @@ export function ConnectorItems() {
       </MenuItem>
       {selectedIds.length > 0 && (
         <MenuItem icon={<X />} onSelect={clear}>
-          不使用连接器
+          不指定连接器
         </MenuItem>
       )}
       {listed.length > 0 && <MenuSeparator />}
