@@ -3,11 +3,11 @@ import type { SkillRecord } from '#shared/skills/skills';
 import { setSelectedSkillsEnabled, uninstallSelectedSkills } from './batch-actions.ts';
 
 const skill = (id: string, more: Partial<SkillRecord> = {}) =>
-  ({ id, source: 'market', enabled: true, ...more }) as SkillRecord;
+  ({ id, name: id, source: 'market', enabled: true, ...more }) as SkillRecord;
 
 /** Calls for a skill named "broken" fail, and no call changes what a reload returns. */
 function openPage(skills: SkillRecord[]) {
-  const page = { skills, message: '', calls: 0 };
+  const page = { skills, message: '', calls: 0, dropped: [] as string[] };
   async function call(id: string): Promise<void> {
     page.calls += 1;
     if (id === 'broken') throw new Error('失败');
@@ -15,6 +15,7 @@ function openPage(skills: SkillRecord[]) {
   const deps: Parameters<typeof uninstallSelectedSkills>[0] = {
     skills: { uninstall: call, setEnabled: call },
     setInstalled: (change) => (page.skills = typeof change === 'function' ? change(page.skills) : change),
+    dropSkillChips: (names) => void page.dropped.push(...names),
     whileBusy: (_ids, action) => action(),
     reload: async () => skills,
     showMessage: (text) => (page.message = text),
@@ -27,6 +28,7 @@ it('leaves built-in skills, and brings back those that could not be removed', as
   const { page, deps } = openPage(skills);
   await uninstallSelectedSkills(deps, skills);
   expect(page).toMatchObject({ skills: [{ id: 'own' }, { id: 'broken' }], message: '1 个技能卸载失败，请稍后重试' });
+  expect(page.dropped).toEqual(['a']);
   await uninstallSelectedSkills(deps, skills.slice(2));
   expect(page).toMatchObject({ calls: 2, message: '内置技能不可卸载' });
 });

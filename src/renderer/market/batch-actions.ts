@@ -8,6 +8,7 @@ const BATCH_CONCURRENCY = 3;
 
 interface BatchDeps extends Pick<InstalledSkills, 'setInstalled' | 'whileBusy' | 'reload'> {
   skills: Pick<ZarnApi['skills'], 'uninstall' | 'setEnabled'>;
+  dropSkillChips(names: string[]): void;
   showMessage(text: string): void;
 }
 
@@ -31,6 +32,7 @@ export async function uninstallSelectedSkills(deps: BatchDeps, selected: SkillRe
   deps.showMessage('');
   deps.setInstalled((skills) => except(skills, targets));
   const failed = await deps.whileBusy(idsOf(targets), () => callEach(targets, deps.skills.uninstall));
+  deps.dropSkillChips(except(targets, failed).map(({ name }) => name));
   if (failed.length === 0) return;
   deps.setInstalled((skills) => [...skills, ...except(failed, skills)]);
   deps.showMessage(`${failed.length} 个技能卸载失败，请稍后重试`);

@@ -1,6 +1,7 @@
 import { useState } from 'react';
 import type { SkillRecord } from '#shared/skills/skills';
 import { zarn } from '../bridge/zarn.ts';
+import { useAppStore } from '../store/index.ts';
 import { Button } from '../ui/button.tsx';
 import { setSelectedSkillsEnabled, uninstallSelectedSkills } from './batch-actions.ts';
 import type { InstalledSkills } from './installed-store.ts';
@@ -17,7 +18,8 @@ interface BatchBarProps {
 export function BatchBar({ installed, selectedIds, onSelect, showMessage }: BatchBarProps) {
   const [isConfirming, setConfirming] = useState(false);
   const { installedSkills, busyIds } = installed;
-  const deps = { ...installed, skills: zarn.skills, showMessage };
+  const { dropSkillChips } = useAppStore.getState();
+  const deps = { ...installed, skills: zarn.skills, dropSkillChips, showMessage };
   const selected = installedSkills.filter(({ id }) => selectedIds.includes(id));
   const removable = selected.filter(({ source }: SkillRecord) => source !== 'builtin');
   const isAll = selected.length === installedSkills.length;

@@ -2,7 +2,7 @@ import { create } from 'zustand';
 import type { SkillRecord } from '#shared/skills/skills';
 import { friendlyIpcErrorMessage } from '../bridge/errors.ts';
 import { zarn } from '../bridge/zarn.ts';
-import { useHealthStore, userSwitch } from '../store/index.ts';
+import { useAppStore, useHealthStore, userSwitch } from '../store/index.ts';
 
 /** Outlives the pages, so that an install that the user has left behind still shows its progress and its result. */
 export interface InstalledSkills {
@@ -75,6 +75,7 @@ export const useInstalledSkillStore = create<InstalledSkills>()((set, get) => {
       const remove = async () => {
         await zarn.skills.uninstall(skill.id);
         get().setInstalled((skills) => skills.filter(({ id }) => id !== skill.id));
+        useAppStore.getState().dropSkillChips([skill.name]);
       };
       return get().run(itemId, remove, '卸载失败，请稍后重试');
     },

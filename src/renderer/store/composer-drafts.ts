@@ -44,6 +44,8 @@ export interface ComposerDraftsSlice {
   addLocalFiles(key: string, files: NamedPath[], insert?: (chips: Chip[]) => void): void;
   /** Attaches an element picked in the browser or in a dock pane. */
   addComposerElement(key: string, element: ElementPayload): void;
+  /** Takes skills that were uninstalled out of all drafts. */
+  dropSkillChips(names: readonly string[]): void;
   /** Sets or removes the category chip. The chip is also gone from the draft when the user deletes it. */
   setComposerCategory(key: string, category: { name: string; iconUrl?: string } | undefined): void;
 }
@@ -129,6 +131,13 @@ export function createComposerDraftsSlice(context: StoreContext): ComposerDrafts
       const webElements = [element].filter(isWebElementContextPayload);
       const dockElements = [element].filter(isDockElementContextPayload);
       updateComposerDraft(key, (draft) => withElements(draft, { webElements, dockElements }));
+    },
+    dropSkillChips(names) {
+      const isGone = ({ kind, name }: Chip) => kind === 'skill' && names.includes(name);
+      for (const [key, { chips }] of Object.entries(get().composerDrafts)) {
+        if (!chips.some(isGone)) continue;
+        updateComposerDraft(key, (draft) => ({ ...draft, chips: draft.chips.filter((chip) => !isGone(chip)) }));
+      }
     },
     setComposerCategory(key, category) {
       updateComposerDraft(key, (draft) => {
