@@ -5,7 +5,7 @@ import { useAppStore } from '../store/index.ts';
 import { Button } from '../ui/button.tsx';
 import { setSelectedSkillsEnabled, uninstallSelectedSkills } from './batch-actions.ts';
 import type { InstalledSkills } from './installed-store.ts';
-import { UninstallConfirmModal, uninstallText } from './skill-detail-modal.tsx';
+import { CONNECTOR_INSTRUCTIONS_NOTE, UninstallConfirmModal, uninstallText } from './skill-detail-modal.tsx';
 import styles from './market.module.css';
 
 interface BatchBarProps {
@@ -22,6 +22,7 @@ export function BatchBar({ installed, selectedIds, onSelect, showMessage }: Batc
   const deps = { ...installed, skills: zarn.skills, dropSkillChips, showMessage };
   const selected = installedSkills.filter(({ id }) => selectedIds.includes(id));
   const removable = selected.filter(({ source }: SkillRecord) => source !== 'builtin');
+  const note = removable.some(({ connectorId }) => connectorId) ? CONNECTOR_INSTRUCTIONS_NOTE : '';
   const isAll = selected.length === installedSkills.length;
   const disabled = selected.length === 0 || selected.some(({ id }) => busyIds.has(id));
 
@@ -48,7 +49,7 @@ export function BatchBar({ installed, selectedIds, onSelect, showMessage }: Batc
       </Button>
       {isConfirming && (
         <UninstallConfirmModal
-          text={uninstallText(`这 ${removable.length} 个技能`)}
+          text={uninstallText(`这 ${removable.length} 个技能`) + note}
           onCancel={() => setConfirming(false)}
           onConfirm={uninstall}
         />

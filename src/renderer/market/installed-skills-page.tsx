@@ -20,7 +20,12 @@ import { firstExampleName } from './market-items.ts';
 import { buildMarketItemIndex, skillDisplayOf, skillKey } from './market-snapshot.ts';
 import { useSkillMarketStore } from './market-store.ts';
 import { useDependencyStatus } from './skill-dependencies.tsx';
-import { SkillDetailModal, UninstallConfirmModal, uninstallText } from './skill-detail-modal.tsx';
+import {
+  CONNECTOR_INSTRUCTIONS_NOTE,
+  SkillDetailModal,
+  UninstallConfirmModal,
+  uninstallText,
+} from './skill-detail-modal.tsx';
 import { openSkillConversation, useInstalledSkills } from './use-installed-skills.ts';
 
 export function InstalledSkillsPage() {
@@ -76,7 +81,7 @@ export function InstalledSkillsPage() {
     <UninstallConfirmModal
       text={
         removeTarget.connectorId
-          ? `只会卸载「${displayOf(removeTarget).name}」的使用说明。连接器会保留，助手仍能调用它。`
+          ? `只会卸载「${displayOf(removeTarget).name}」的使用说明，连接器会保留。${CONNECTOR_INSTRUCTIONS_NOTE}`
           : uninstallText(`「${displayOf(removeTarget).name}」`)
       }
       onCancel={() => setRemoveTarget(undefined)}

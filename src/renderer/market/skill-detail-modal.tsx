@@ -90,6 +90,9 @@ function renderIntroduction(text: string): ReactNode {
   });
 }
 
+export const CONNECTOR_INSTRUCTIONS_NOTE =
+  '没有使用说明，助手可能不会用连接器。要恢复，请在连接器页面解绑，再重新连接。';
+
 /** What the question says about one skill or several. */
 export function uninstallText(skills: string): string {
   return `卸载后，助手不能再使用${skills}。你自己的或改过的技能，可到回收站查找。`;
