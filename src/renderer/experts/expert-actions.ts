@@ -104,7 +104,7 @@ function useSummonExpertCore(onError: OnError) {
       chosenPrompt ?? (hasOwnText(conversationId) ? undefined : expert.quickPrompts[0]);
     onError(expert.id, '');
     if (needsNewTask) {
-      armPendingSummon(expert, promptFor(), { pin: summonReturnTo !== null });
+      armPendingSummon(expert, promptFor(), { pin: summonReturnTo !== null, after: target });
       setSummonReturnTo(null);
       void navigate('/');
       return true;

@@ -102,7 +102,8 @@ export function useComposerExpert(conversationId: string | undefined, { showErro
     confirmSwitch() {
       if (!pendingSwitchExpert) return;
       experts().recordExpertUse(pendingSwitchExpert.id);
-      experts().armPendingSummon(pendingSwitchExpert, hasOwnText() ? undefined : pendingSwitchExpert.quickPrompts[0]);
+      const prompt = hasOwnText() ? undefined : pendingSwitchExpert.quickPrompts[0];
+      experts().armPendingSummon(pendingSwitchExpert, prompt, { after: conversation });
       void navigate('/');
     },
     browseExperts() {
