@@ -23,8 +23,10 @@ export async function unbindExpert(conversationId: string): Promise<void> {
 export async function bindExpert(conversationId: string, expert: ExpertRecord): Promise<void> {
   const { conversations, setConversationExpert } = useAppStore.getState();
   const { setPendingTeam, recordExpertUse } = useExpertStore.getState();
+  const boundId = conversations.find(({ id }) => id === conversationId)?.expertId;
   if (expert.type === 'team') {
-    if (conversations.find(({ id }) => id === conversationId)?.expertId) await unbindExpert(conversationId);
+    if (boundId === expert.id) return;
+    if (boundId) await unbindExpert(conversationId);
     setPendingTeam(conversationId, expert);
   } else {
     const { type = expert.type, teamName } = await zarn.experts.load(conversationId, expert.id, expert.type);

@@ -5,7 +5,7 @@ import type { ExpertPageItem } from '#shared/skills/market';
 import { composerDraftKey } from '../composer-drafts.ts';
 import { openTask, openWindow } from '../testing/open-window.ts';
 import { ScriptedCore } from '../testing/scripted-core.ts';
-import { buildExpertMenuSlots, buildMyExpertsList } from './expert-lists.ts';
+import { buildExpertMenuSlots, buildMyExpertsList, shouldConfirmExpertSwitch } from './expert-lists.ts';
 import { EXPERT_KEYS } from './expert-storage.ts';
 import { createExpertStore } from './expert-store.ts';
 
@@ -128,6 +128,14 @@ it('keeps a team that is picked for the next message while the one before it is 
   await vi.advanceTimersByTimeAsync(1000);
   expect(state().conversations[0]).toMatchObject({ expertId: 'a' });
   expect(experts().pendingTeams[id]).toMatchObject({ id: 'b' });
+});
+
+it('lets only the same team return to its task', async () => {
+  const { state, id } = await openTask();
+  state().setConversationExpert(id, 'team', 'team');
+  state().setConversationExpert(id);
+  const [task] = state().conversations;
+  expect(['editor', 'team', 'other'].map((each) => shouldConfirmExpertSwitch(task, each))).toEqual([true, false, true]);
 });
 
 it('lists recent experts first, then the added and the installed ones', () => {
