@@ -3,6 +3,7 @@ import type { ChatBlock, ChatMessage } from '#shared/chat/chat';
 import type { ExpertHandoff } from '#shared/skills/expert-plans';
 import { splitExpertHandoffTurn } from './handoff-split.ts';
 import { type ChatRun, newRun } from './run.ts';
+import { expertOfTurn } from './turn-expert.ts';
 
 const expertHandoff: ExpertHandoff = {
   planId: 'p',
@@ -35,6 +36,13 @@ test('an answer before the handoff stands alone, and the expert is named before 
     before: { user, responses: [{ handoffPhase: 'before' }] },
     after: { id: 'r:user#handoff-p', responses: [{ expertName: '撰稿人' }] },
   });
+});
+
+test('an expert who hands the turn to another keeps the name on their half', () => {
+  const split = splitExpertHandoffTurn(turn, runAfter([{ type: 'text', text: '交给专家' }]))!;
+  const asked = { id: 'editor', name: '文字编辑' };
+  expect(expertOfTurn(split.before!, undefined, asked)?.name).toBe('文字编辑');
+  expect(expertOfTurn(split.after, split.run, asked)?.name).toBe('撰稿人');
 });
 
 test("steps without an answer are joined with the expert's", () => {

@@ -1,5 +1,6 @@
 import { create, type StoreApi, type UseBoundStore } from 'zustand';
 import { SESSION_RUN_OUTCOME_KEY } from '../chat-model/turn-outcomes.ts';
+import { ASKED_EXPERTS_KEY, type AskedExpertsSlice } from './asked-experts.ts';
 import { type CloudAttachmentsSlice, createCloudAttachmentsSlice } from './cloud-attachments.ts';
 import { type ComposerDraftsSlice, createComposerDraftsSlice } from './composer-drafts.ts';
 import { type AppStoreDeps, createContext } from './context.ts';
@@ -38,6 +39,7 @@ export interface AppState
     CronChatSlice,
     RunsSlice,
     RoundCostsSlice,
+    AskedExpertsSlice,
     StreamSlice,
     SendingSlice,
     QueueSlice,
@@ -57,6 +59,7 @@ export const CHAT_STORAGE_KEYS = [
   ENVIRONMENT_KEY,
   ROUND_COST_STORAGE_KEY,
   SESSION_RUN_OUTCOME_KEY,
+  ASKED_EXPERTS_KEY,
 ];
 
 export type AppStore = UseBoundStore<StoreApi<AppState>>;
@@ -66,6 +69,7 @@ export function createAppStore(deps: AppStoreDeps): AppStore {
     const context = createContext(deps, { get, set });
     return {
       runs: {},
+      askedExperts: {},
       ...createLifecycleSlice(context, () => store.getInitialState()),
       ...createConversationListSlice(context),
       ...createConversationsSlice(context),

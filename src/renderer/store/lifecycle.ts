@@ -1,4 +1,5 @@
 import type { AppState } from './app-store.ts';
+import { readAskedExperts } from './asked-experts.ts';
 import type { StoreContext } from './context.ts';
 import { readModelSelection } from './models.ts';
 import { joinOpenTurns } from './open-turns.ts';
@@ -52,7 +53,12 @@ export function createLifecycleSlice(context: StoreContext, initialState: () => 
   return {
     lacksSavedTexts: false,
     async init() {
-      set({ roundCosts: readCostMap(storage), model: readModelSelection(storage), ...readWorkspaceChoice(storage) });
+      set({
+        roundCosts: readCostMap(storage),
+        askedExperts: readAskedExperts(storage),
+        model: readModelSelection(storage),
+        ...readWorkspaceChoice(storage),
+      });
       await readUnsentTexts();
       const { refreshModels, restoreEnvironment, showTaskNotices } = get();
       await Promise.all([readFromAgent(), refreshModels(), restoreEnvironment(), showTaskNotices()]);

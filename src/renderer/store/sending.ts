@@ -12,6 +12,7 @@ import { boundHandoffIdentity } from '../chat-model/handoff.ts';
 import { userMessageIdForRunId } from '../chat-model/message-ids.ts';
 import { withRunAnswer } from '../chat-model/message-list.ts';
 import { type ChatRun, isRunActive, newRun } from '../chat-model/run.ts';
+import { recordAskedExpert } from './asked-experts.ts';
 import type { StoreContext } from './context.ts';
 import { pickerSelection } from './models.ts';
 import { discardConversation, publishConversation } from './new-conversation.ts';
@@ -184,7 +185,9 @@ export function createSendingSlice(context: StoreContext): SendingSlice {
     );
     const run = get().runs[conversationId]!;
     const status = run.status === 'submitting' ? 'running' : run.status;
-    runs.change(conversationId, { ...run, runId, userMessageId, status, syncInteractionId });
+    const sent = { ...run, runId, userMessageId, status, syncInteractionId };
+    runs.change(conversationId, sent);
+    recordAskedExpert(context, sent);
   }
 
   function withdrawTurn({ conversationId, question, previousRun }: StagedTurn, error: unknown, hooks: SendHooks): void {

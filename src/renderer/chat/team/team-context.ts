@@ -11,6 +11,8 @@ import { useTeamSession } from './use-team-session.ts';
 
 export interface Team {
   name: string;
+  /** The user has summoned it. Otherwise the default assistant has formed it. */
+  isSummoned: boolean;
   session: TeamSessionState;
   members: StackMember[];
   isBusy: boolean;
@@ -24,7 +26,8 @@ export const TeamContext = createContext<Team | undefined>(undefined);
 /** Returns the conversation's team, from its session state, its package and its messages. */
 export function useTeam(conversationId: string, messages: readonly ChatMessage[]): Team | undefined {
   const row = useAppStore((state) => state.conversations.find(({ id }) => id === conversationId));
-  const isTeam = isTeamConversation(row) || messages.some(({ memberName }) => memberName);
+  const isSummoned = isTeamConversation(row);
+  const isTeam = isSummoned || messages.some(({ memberName }) => memberName);
   // After a restart the conversation is shown before the agent can be asked.
   const isAgentUp = useHealthStore((state) => state.health?.phase === 'running');
   const session = useTeamSession(conversationId, isTeam && isAgentUp);
@@ -61,13 +64,14 @@ export function useTeam(conversationId: string, messages: readonly ChatMessage[]
     }));
     return {
       name,
+      isSummoned,
       session,
       members: session.members.map(({ memberId }) => memberDisplayOf(memberId)),
       isBusy: hasBusyMember(session),
       activities: mergeActivities(stored, session.activities),
       memberDisplayOf,
     };
-  }, [isTeam, name, session, roster, messages]);
+  }, [isTeam, isSummoned, name, session, roster, messages]);
 }
 
 type Roster = (TeamRosterMember & { avatar?: string })[];

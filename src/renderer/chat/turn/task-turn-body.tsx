@@ -8,6 +8,7 @@ import type { ChatRunOutcome } from '../../chat-model/turn-outcomes.ts';
 import { resolveTurnRun } from '../../chat-model/turn-status.ts';
 import { isAskUserToolName, presentTurnTools, turnWork, type TurnWork } from '../../chat-model/turn-tools.ts';
 import type { ChatTurn } from '../../chat-model/turns.ts';
+import { useAppStore } from '../../store/index.ts';
 import { ApprovalCard } from '../cards/approval-card.tsx';
 import { AskUserCard } from '../cards/ask-user-card.tsx';
 import { StepInfoCard } from '../rows/step-info-card.tsx';
@@ -72,7 +73,11 @@ export function TaskTurnBody({
   // The beginning of a turn that this window has joined is in the history, which may still be loading.
   const isEmptyAnswer = run?.status === 'completed' && !run.joinedMidway && !team && !hasContent;
   const isGrowing = isActive && run.askUser === undefined;
+  const asked = useAppStore(({ askedExperts }) => askedExperts[turn.user?.id ?? '']);
+  // Not recorded are questions from other devices, and one that is still being sent.
   const precedesTeam = nextTurnStart !== undefined && nextTurnStart <= (team?.session.firstEventAt ?? 0);
+  const isWithoutTeam = precedesTeam || (team?.isSummoned && (run ?? persisted)?.expertNone);
+  const isOfTeam = asked ? asked.isTeam : !isWithoutTeam;
   const [approval] = pendingApprovals(run);
   const texts = (teamItems ?? work.timeline)
     .flatMap((entry) => (entry.kind === 'text' || entry.kind === 'speech' ? [entry.text.trim()] : []))
@@ -86,7 +91,7 @@ export function TaskTurnBody({
           <UserBubble message={turn.user} />
         </>
       )}
-      <TurnSpeaker turn={turn} run={run ?? persisted} team={precedesTeam ? undefined : team} />
+      <TurnSpeaker turn={turn} run={run ?? persisted} asked={asked} team={isOfTeam ? team : undefined} />
       {(hasProcess || team || status !== 'completed') && (
         <TurnHeadline
           turn={turn}

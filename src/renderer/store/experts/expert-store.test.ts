@@ -138,6 +138,30 @@ it('lets only the same team return to its task', async () => {
   expect(['editor', 'team', 'other'].map((each) => shouldConfirmExpertSwitch(task, each))).toEqual([true, false, true]);
 });
 
+it('knows after a restart whom each question went to', async () => {
+  const { core, storage, state, id } = await openTask();
+  core.experts = [expert('editor'), expert('team', { type: 'team' })];
+  async function ask(text: string, pendingTeam?: ExpertRecord): Promise<void> {
+    state().enqueueQueuedSend({ id: text, conversationId: id, createdAt: 0, text, pendingTeam });
+    await vi.advanceTimersByTimeAsync(0);
+    core.lastTurn(id).emit({ type: 'delta', text: '好的。' }).emit({ type: 'done' });
+    await vi.advanceTimersByTimeAsync(0);
+  }
+  await ask('问默认助手');
+  state().setConversationExpert(id, 'editor', 'agent');
+  await ask('问编辑');
+  await ask('问专家团', core.experts[1]);
+  state().setConversationExpert(id);
+  await ask('又问默认助手');
+
+  const { askedExperts } = (await openWindow(core, storage)).state();
+  expect(askedExperts).toEqual({
+    'run-2:user': { id: 'editor', name: '专家editor', isTeam: false },
+    'run-3:user': { id: 'team', name: '专家team', isTeam: true },
+    'run-4:user': { isTeam: false },
+  });
+});
+
 it('lists recent experts first, then the added and the installed ones', () => {
   const listed = [expert('local', { source: 'local' }), expert('other'), expert('b', { displayName: '新名字' })];
   const mine = buildMyExpertsList(listed, { a: expert('a'), b: expert('b') }, ['stale', 'b']);
