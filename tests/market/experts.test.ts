@@ -106,6 +106,10 @@ test('a team summoned into a task shows its members at work, and again after a r
     await expect
       .poll(() => page.getByTestId('chat-member-reply').allTextContents())
       .toEqual([expect.stringMatching(/^撰稿人.*文件夹/), expect.stringMatching(/^核对员.*我是核对员/)]);
+    const steps = page.locator('[data-testid="chat-answer"], [data-testid="chat-member-reply"]');
+    await expect
+      .poll(async () => (await steps.allTextContents()).slice(-4))
+      .toEqual(['我先分派任务。', /^撰稿人/, /^核对员/, /报告已经汇总/].map((text) => expect.stringMatching(text)));
     await member('核对员').locator('img').waitFor();
     await expect.poll(() => page.getByTestId('chat-team-avatars').count()).toBe(1);
   }

@@ -232,6 +232,7 @@ function toolBlocks(tool: ChatRunTool, runStatus: RunStatus): ChatBlock[] {
     {
       type: 'tool_use',
       ...common,
+      startedAt: tool.startedAt,
       ...(tool.input !== undefined && { toolInput: tool.input }),
       ...(tool.displayName && { displayName: tool.displayName }),
     },

@@ -1,6 +1,7 @@
 import { expect, test } from 'vitest';
 import type { ChatBlock, ChatMessage } from '#shared/chat/chat';
-import { newRun } from './run.ts';
+import { applyRunEvent } from './run-events.ts';
+import { assistantMessageFromRun, newRun } from './run.ts';
 import { buildTeamTimeline, memberActivitiesOf } from './team-timeline.ts';
 import { filterMainDialogMessages } from './turns.ts';
 
@@ -41,6 +42,34 @@ test("orders the lead's work, the turn's member replies and compactions by time"
     { kind: 'speech', text: '汇总' },
     { key: 'live-output', thinking: '新' },
   ]);
+});
+
+test("places the lead's texts before the calls that follow them, live, in the answer kept from it and in history", () => {
+  const call = (toolCallId: string, timestamp: number) =>
+    ({ type: 'tool', phase: 'start', toolName: 'assign', toolCallId, timestamp, conversationId: 'c' }) as const;
+  const text = (words: string) => ({ type: 'delta', text: words, conversationId: 'c' }) as const;
+  const started = newRun({ conversationId: 'c', userMessageId: 'u', userText: '', status: 'running', startedAt: 10 });
+  const run = [text('我先分派任务。'), call('t1', 20), call('t2', 40), text('报告已经汇总。')].reduce(
+    (before, event) => applyRunEvent(before, event, 60)!,
+    started,
+  );
+  const activities = memberActivitiesOf([30, 50].map(reply));
+  const shown = (items: ReturnType<typeof buildTeamTimeline>) =>
+    items.map((item) => (item.kind === 'tool' ? item.key : 'text' in item && item.text));
+  const live = buildTeamTimeline({ id: 'u', responses: [] }, run, activities, {}, {}, 60);
+  expect(shown(live)).toEqual(['我先分派任务。', '收到', '收到', '报告已经汇总。']);
+  const kept = buildTeamTimeline({ id: 'u', responses: [assistantMessageFromRun(run, 60)!] }, undefined, activities);
+  const stored = [
+    message('a', 20, [
+      { type: 'text', text: '我先分派任务。' },
+      { type: 'tool_use', toolName: 'assign', toolCallId: 't1' },
+    ]),
+    message('b', 40, [{ type: 'tool_use', toolName: 'assign', toolCallId: 't2' }]),
+    message('c', 60, [{ type: 'text', text: '报告已经汇总。' }]),
+  ];
+  const reopened = buildTeamTimeline({ id: 'u', responses: stored }, undefined, activities);
+  expect(shown(reopened)).toEqual(['我先分派任务。', 't1', '收到', 't2', '收到', '报告已经汇总。']);
+  expect(shown(kept)).toEqual(shown(reopened));
 });
 
 test('the main dialog keeps only the files of members', () => {

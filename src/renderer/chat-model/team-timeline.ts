@@ -1,7 +1,7 @@
-import type { BlockOf, ChatMessage, CompactionMark, CompactStats } from '#shared/chat/chat';
+import type { BlockOf, ChatMessage, CompactionMark, CompactStats, TurnTimelineEntry } from '#shared/chat/chat';
 import { answerText, isNonBlank } from './messages.ts';
 import type { ChatRun, ChatRunTool } from './run.ts';
-import { mergeToolBlock, UNKNOWN_TOOL } from './turn-tools.ts';
+import { buildTurnTimeline, mergeToolBlock, UNKNOWN_TOOL } from './turn-tools.ts';
 import type { ChatTurn } from './turns.ts';
 
 export const LIVE_OUTPUT_KEY = 'live-output';
@@ -48,7 +48,7 @@ export function buildTeamTimeline(
   const items = storedItems(turn, history);
   if (run) {
     const thinking = run.bubbleThinking ? (run.bubbleThinking[(run.lastBubbleSeq ?? -1) + 1] ?? '') : run.thinking;
-    items.push(...speech(LIVE_OUTPUT_KEY, now, run.output, thinking));
+    items.push(...leadSpeeches({ key: LIVE_OUTPUT_KEY, at: now, text: run.output, thinking }, run.timeline, run.tools));
   }
   for (const { id, summary, timestamp = 0, fromMemberId } of memberReplies(activities, window)) {
     items.push({ kind: 'member', key: id, at: timestamp, text: summary, memberId: fromMemberId });
@@ -63,7 +63,11 @@ function storedItems(turn: ChatTurn, withCompactions: boolean): TeamTimelineItem
   for (const response of turn.responses) {
     const { id, blocks, createdAt: at } = response;
     const thinking = blocks.map((block) => (block.type === 'thinking' ? block.text : '')).join('');
-    items.push(...speech(id, at, answerText(response), thinking));
+    const timeline = buildTurnTimeline({ id, responses: [response] });
+    const toolCalls = blocks.flatMap((block) =>
+      block.type === 'tool_use' ? [{ id: block.toolCallId, startedAt: block.startedAt ?? at }] : [],
+    );
+    items.push(...leadSpeeches({ key: id, at, text: answerText(response), thinking }, timeline, toolCalls));
     for (const block of blocks) {
       if (block.type === 'tool_use' || block.type === 'tool_result') {
         const known = calls.get(block.toolCallId);
@@ -71,8 +75,9 @@ function storedItems(turn: ChatTurn, withCompactions: boolean): TeamTimelineItem
           known.tool = mergeToolBlock(known.tool, block, at);
           continue;
         }
-        const tool = newTool(block.toolCallId || `tool-${items.length}-${at}`, block, at);
-        const item = { kind: 'tool' as const, key: block.toolCallId || `tool-${items.length}`, at, tool };
+        const startedAt = (block.type === 'tool_use' ? block.startedAt : undefined) ?? at;
+        const tool = newTool(block.toolCallId || `tool-${items.length}-${at}`, block, startedAt);
+        const item = { kind: 'tool' as const, key: block.toolCallId || `tool-${items.length}`, at: startedAt, tool };
         if (block.toolCallId) calls.set(block.toolCallId, item);
         items.push(item);
       } else if (withCompactions && block.type === 'text' && block.trace === 'compact') {
@@ -99,6 +104,25 @@ function newTool(id: string, block: BlockOf<'tool_use' | 'tool_result'>, at: num
 function speech(key: string, at: number, text: string, rawThinking: string): TeamTimelineItem[] {
   const thinking = rawThinking.trim();
   return isNonBlank(text) || thinking ? [{ kind: 'speech', key, at, text, ...(thinking && { thinking }) }] : [];
+}
+
+/** A text that a call follows was written just before that call. The others are the conclusion, at the end. */
+function leadSpeeches(
+  answer: { key: string; at: number; text: string; thinking: string },
+  timeline: readonly TurnTimelineEntry[] = [],
+  calls: readonly { id?: string; startedAt: number }[],
+): TeamTimelineItem[] {
+  const { key, at, text, thinking } = answer;
+  const items: TeamTimelineItem[] = [];
+  const conclusion: string[] = [];
+  let nextCall: number | undefined;
+  for (const entry of timeline.toReversed()) {
+    if (entry.kind === 'tool') nextCall = calls.find(({ id }) => id === entry.toolId)?.startedAt ?? nextCall;
+    else if (entry.kind !== 'text') continue;
+    else if (nextCall === undefined) conclusion.unshift(entry.text);
+    else items.unshift(...speech(`${key}-${entry.key}`, nextCall - 1, entry.text, ''));
+  }
+  return [...items, ...speech(key, at, items.length > 0 ? conclusion.join('\n\n') : text, thinking)];
 }
 
 function memberReplies(activities: readonly MemberActivity[], { from = -Infinity, before = Infinity }: MemberWindow) {

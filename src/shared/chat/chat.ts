@@ -74,6 +74,8 @@ export type ChatBlock =
       toolName: string;
       toolInput?: unknown;
       toolCallId?: string;
+      /** Known for a call that this window has seen. For others, the time of the message has to do. */
+      startedAt?: number;
       displayName?: string;
       toolStatus?: ToolStatus;
       isError?: true;
