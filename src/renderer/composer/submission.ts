@@ -51,12 +51,13 @@ export async function startConversation(followUps: readonly string[]): Promise<s
   const { mode } = routeAutoMode(written.text, devuMode === 'devu' ? undefined : devuMode);
   /** What was chosen for the task returns with its text, but not what the next one may do, if the user is writing it. */
   function restoreChoices(): void {
-    if (expert && !useExpertStore.getState().pendingExpert) setPendingExpert(expert);
+    if (pendingExpert && !useExpertStore.getState().pendingExpert) setPendingExpert(pendingExpert);
     const { permissionProfile, setPermissionProfile } = useAppStore.getState();
     const isUnused = permissionProfile === DEFAULT_SESSION_PERMISSION && isDraftEmpty(draftOf(undefined));
     if (isUnused) setPermissionProfile(state.permissionProfile);
   }
-  if (expert) setPendingExpert(null);
+  // Also in the cloud, which has no experts: the choice was for this task.
+  if (pendingExpert) setPendingExpert(null);
   try {
     const options = { devuMode: mode, expertId: expert?.id, expertType: expert?.type };
     const conversationId = await newConversation(title, options);
