@@ -1,4 +1,5 @@
 import { memo } from 'react';
+import { readableText } from '#shared/markdown/readable-text';
 import { MemoMarkdown } from '../../markdown/memo-markdown.tsx';
 import { ProcessRow, RowSummary, RowText } from '../rows/process-row.tsx';
 import { MemberAvatarImg } from './member-avatar.tsx';
@@ -17,7 +18,7 @@ export const MemberReplyRow = memo(function MemberReplyRow({ text, memberId, nam
       label={name}
       name={`${name} 的回话`}
       title="点击展开完整内容"
-      collapsedNote={<RowSummary>{text.replace(/\s+/g, ' ').trim()}</RowSummary>}
+      collapsedNote={<RowSummary>{readableText(text).replace(/\s+/g, ' ').trim()}</RowSummary>}
       canOpen
       isLive={false}
       testId="chat-member-reply"
