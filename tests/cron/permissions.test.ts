@@ -58,6 +58,7 @@ describe.each(DIALECTS.slice(0, 2))('$dialect dialect', ({ env }) => {
     await page.getByTestId('composer-expert').filter({ hasText: '报告小组' }).waitFor();
     await ask(page, '，请组员动笔');
     await approvalCard().waitFor();
+    await page.getByTestId('chat-team-member').filter({ hasText: '撰稿人' }).getByText('等待你的选择').waitFor();
 
     await createTask('夜间简报', '写文件：夜间简报.md', soon());
     await expect.poll(() => writtenFiles('夜间简报.md')).toHaveLength(1);

@@ -13,13 +13,16 @@ const STATUS_LABELS: Record<MemberDisplayStatus, string> = {
   warning: '曾有异常',
 };
 
+/** The agent also reports a member as paused while a card asks the user about their work, which `hasCard` tells. */
 export function memberStatusLine(
   { retryAttempt }: TeamMember,
   status: MemberDisplayStatus,
   openTasks: readonly TeamTask[],
+  hasCard: boolean,
 ): string {
   const label = STATUS_LABELS[status];
   if (retryAttempt) return `${label} · 重试中 ${retryAttempt.attempt}/${retryAttempt.maxAttempts}`;
+  if (status === 'paused' && hasCard) return '等待你的选择';
   if (status === 'paused') return `已暂停 · 任务挂起 ×${openTasks.length}`;
   return openTasks[0] ? `${label} · ${openTasks[0].title}` : label;
 }
@@ -28,6 +31,7 @@ export function memberHoverTitle(
   { name, retryAttempt, pendingWarning }: TeamMember,
   status: MemberDisplayStatus,
   openTaskCount: number,
+  hasCard: boolean,
 ): string {
   if (retryAttempt) {
     const { attempt, maxAttempts } = retryAttempt;
@@ -41,7 +45,7 @@ export function memberHoverTitle(
   if (status === 'error') {
     return '这位成员出错停止了，这一轮派给它的任务不会执行；新建任务后会恢复';
   }
-  if (status === 'paused') {
+  if (status === 'paused' && !hasCard) {
     const suffix = warning ? `\n⚠ 暂停前曾发生异常：${warning}，续跑产出后自动消除` : '';
     return `已暂停：${openTaskCount} 个任务挂起，下次提问自动续跑${suffix}`;
   }

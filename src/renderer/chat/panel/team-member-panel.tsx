@@ -2,11 +2,14 @@ import { ChevronUp } from 'lucide-react';
 import { useState } from 'react';
 import { friendlyModelWarning } from '#shared/chat/model-errors';
 import { isNonBlank } from '../../chat-model/messages.ts';
+import { hasPendingHitlConfirmation } from '../../chat-model/run.ts';
 import { classifyTool } from '../../chat-model/tool-presentation.ts';
 import { MemoMarkdown } from '../../markdown/memo-markdown.tsx';
+import { useAppStore } from '../../store/index.ts';
 import { isOpenTeamTask, resolveMemberDisplayStatus, type TeamMember } from '../../store/teams/team-state.ts';
 import { MemberAvatarImg } from '../team/member-avatar.tsx';
 import type { Team } from '../team/team-context.ts';
+import { useChatScope } from '../turn/chat-scope.ts';
 import { memberHoverTitle, memberStatusLine } from './member-texts.ts';
 import styles from './task-panel.module.css';
 
@@ -61,11 +64,13 @@ function MemberRow({
   const { name, avatar, description = member.description } = team.memberDisplayOf(memberId);
   const openTasks = tasks.filter((task) => task.assigneeId === memberId && isOpenTeamTask(task));
   const status = resolveMemberDisplayStatus(member, openTasks.length > 0);
+  const { conversationId } = useChatScope();
+  const hasCard = useAppStore(({ runs }) => hasPendingHitlConfirmation(runs[conversationId]));
   return (
     <button
       type="button"
       className={`${styles.worker} ${styles.member}`}
-      title={memberHoverTitle({ ...member, name }, status, openTasks.length)}
+      title={memberHoverTitle({ ...member, name }, status, openTasks.length, hasCard)}
       aria-expanded={isSelected}
       data-testid="chat-team-member"
       onClick={() => onSelect(memberId)}
@@ -83,7 +88,7 @@ function MemberRow({
         </span>
         <span>
           <i className={styles.dot} data-status={status} />
-          <span className={styles.role}>{memberStatusLine(member, status, openTasks)}</span>
+          <span className={styles.role}>{memberStatusLine(member, status, openTasks, hasCard)}</span>
         </span>
       </span>
     </button>
