@@ -514,15 +514,13 @@ test('table text is saved by the office application, whose failure leaves the fi
   expect(slide).toContain('<p:fade');
   expect(slide.match(/(?<=<a:t>)[^<]+/g)).toEqual(['销售数据', '金额', '350']);
 
-  // It deletes nothing.
+  // It deletes nothing, and isn't needed for the rest.
   await editor.ofType('table').click({ position: { x: 3, y: 3 } });
   await page.keyboard.press('Escape');
   await page.keyboard.press('Delete');
   await editor.append(editor.element('销售数据'), '表');
   await editor.button('保存').click();
-  await editor.dialog.getByText('检测到 A 无法直接写回的改动（元素已删除）').waitFor();
-  await answer('确定');
-  await editor.dialog.getByText('有些改动本机 Office 也无法写入（元素已删除），仍未保存').waitFor();
+  await editor.dialog.getByText(/第 2 页：元素已删除[^]*只保存 1 处文字改动，/).waitFor();
   await answer('确定');
   await expect.poll(() => slideOnDisk('表格.pptx', 2)).toMatch(/销售数据表<[^]*350/);
   await editor.state.getByText('未保存').waitFor();

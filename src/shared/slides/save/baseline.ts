@@ -15,10 +15,10 @@ export interface SurgicalBaseline {
   viewportRatio?: number;
 }
 
-/** A save that did not write every change: the given operations, or without them only the texts. */
+/** A save that wrote only these operations. */
 export interface PartialSave {
   previous: SurgicalBaseline;
-  operations?: PptEditOperation[];
+  operations: PptEditOperation[];
 }
 
 export function createSurgicalBaseline(
@@ -66,7 +66,6 @@ function withWrittenFields(slides: readonly EditorSlide[], { previous, operation
       elements: before.elements.map((element) => {
         const pair = element.sourceId && pairs.find((each) => each.before === element);
         if (!pair) return element;
-        if (!operations) return { ...element, ...writtenText(pair) };
         const own = operations.filter(
           ({ slideIndex, sourceId }) => slideIndex === index && sourceId === element.sourceId,
         );

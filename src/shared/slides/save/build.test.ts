@@ -7,6 +7,7 @@ import { createSurgicalBaseline, refreshSurgicalBaseline, withSourceIds } from '
 import { type SurgicalBuildOptions, buildSurgicalPptxBytes } from './build.ts';
 import { hasUnsavedChanges } from './changes.ts';
 import { collectPptComOperations } from './office-operations.ts';
+import { describeMissing, describeWritten } from './report.ts';
 
 const FIRST = 'ppt/slides/slide2.xml';
 const SECOND = 'ppt/slides/slide1.xml';
@@ -281,20 +282,55 @@ test('moved ink is refused, since moving its picture would leave the ink where i
   expect(() => save(edited(element(PICTURE, { left: 5 })), STRICT, baseline)).toThrow('无法定位');
 });
 
-test('after a text-only save, the baseline still describes the file', () => {
+test('a partial save writes all but what it names', () => {
   const previous = baselineOf();
-  const retitle = (title: string) =>
-    element(TEXT, { content: `<p>${title}</p><p>保留<strong>粗体</strong></p>`, left: 50 });
-  const slides = edited(retitle('改一次')).toReversed();
-  const { bytes, textChanges, parts } = save(slides, { allowNonTextChanges: true });
-  expect([textChanges, Object.keys(parts)]).toEqual([1, [FIRST]]);
-  expect(parts[FIRST]).not.toContain('x="609600"');
+  const partial = { ...STRICT, allowNonTextChanges: true };
+  const edit = (title: string): Edit[] => [
+    element(TEXT, { content: `<p>${title}</p><p>保留<strong>粗体</strong></p>`, left: 50, fill: '#f00' }),
+    element(TABLE, { data: [[{ text: '丙', style: { bold: true } }, { text: '乙' }]] }),
+    slide({ remark: title, turningMode: 'rotate' }),
+    ([first, second]) => {
+      first!.elements.splice(PICTURE, 1, { ...BOX, id: 'box', type: 'text', content: '<p>新</p>' });
+      second!.elements.pop();
+      second!.remark = '没有备注页';
+    },
+  ];
+  const slides = edited(...edit('改一次')).toReversed();
+  const { bytes, parts, missing, slides: written } = save(slides, partial, previous);
+  expect(Object.keys(parts)).toEqual(['ppt/presentation.xml', FIRST, 'ppt/notesSlides/n.xml']);
+  expect(parts[FIRST]).toMatch(/x="609600".*FF0000.*>改一次<.*>新<[^]*<p:pic>[^]*<a:rPr b="1"\/><a:t>甲</);
+  expect(parts['ppt/notesSlides/n.xml']).toContain('>改一次<');
+  expect(describeWritten(previous.slides, written)).toBe(
+    '1 处文字改动、1 处填充改动、1 处位置和大小改动、1 处表格样式改动、1 处新增元素、1 处备注改动、1 处页面顺序改动',
+  );
+  expect(describeMissing(missing)).toMatch(
+    /^第 1 页：该页还没有备注页.*；第 1、2 页：元素已删除；第 2 页：表格文字已修改；第 2 页：该切换效果无法写回$/,
+  );
+  expect(hasUnsavedChanges({ slides: written }, slides)).toBe(true);
 
-  const baseline = refreshSurgicalBaseline(bytes, slides, previous.theme, undefined, { previous });
-  expect(hasUnsavedChanges(baseline, slides)).toBe(true);
-  const next = save(edited(retitle('改两次')).toReversed(), STRICT, baseline).parts;
-  expect(Object.keys(next)).toEqual(['ppt/presentation.xml', FIRST]);
-  expect(next[FIRST]).toMatch(/x="609600".*改两次/);
+  // An element stays as it was last saved, until its removal can be written.
+  const saved = save(edited(element(PICTURE, { left: 50 }))).slides;
+  expect(save(slides, { ...partial, saved }, previous).parts[FIRST]).toMatch(/<p:pic>.*x="609600"/);
+
+  // The next one names only what is new.
+  const next = save(edited(...edit('改两次')).toReversed(), partial, previous);
+  expect(describeWritten(written, next.slides)).toBe('1 处文字改动、1 处备注改动');
+  expect(describeWritten(written, save(slides, partial, previous).slides)).toBe('');
+  expect(bytes).toEqual(save(slides, partial, previous).bytes);
+});
+
+test('an element whose removal is not saved keeps its animations', () => {
+  const animate = (...elIds: string[]) =>
+    slide({ animations: elIds.map((elId) => ({ elId, effect: 'fadeIn', duration: 500 })) });
+  const { bytes, slides } = save(edited(animate('e0-2', 'e0-3')));
+  const baseline = { ...baselineOf(), buffer: bytes, slides };
+  const idsAfter = (...elIds: string[]) => {
+    const removed: Edit = ([first]) => first!.elements.splice(TEXT, 1);
+    const { parts } = save(edited(animate(...elIds), removed), { ...STRICT, allowNonTextChanges: true }, baseline);
+    return parts[FIRST] && readSlideAnimations(parts[FIRST])!.map(({ sourceId }) => sourceId);
+  };
+  expect(idsAfter('e0-3')).toBeUndefined();
+  expect(idsAfter('e0-5')).toEqual(['5', '2']);
 });
 
 test('the office application gets table text, unless slides were moved', () => {

@@ -20,26 +20,41 @@ import { patchThemeXml } from '../patch/theme.ts';
 import { buildTimingXml, readSlideAnimations } from '../patch/timing.ts';
 import type { ElementSnapshot } from '../snapshot/element.ts';
 import { diffImageStyle, normalizeImageStyle } from '../snapshot/image-style.ts';
+import type { SlideSnapshot } from '../snapshot/slide.ts';
 import { diffPptTheme, hasPptThemeDelta } from '../theme.ts';
 import type { SurgicalBaseline } from './baseline.ts';
-import { type SlideChange, compareSlides, hasTextChange, isReordered, shapePatchOf, slideRefusal } from './changes.ts';
+import { type SlideChange, compareSlide, compareSlides, isReordered, shapePatchOf, slideRefusals } from './changes.ts';
+import type { MissingChanges } from './report.ts';
+import { singleChanges } from './single-changes.ts';
 
 export interface SurgicalBuildOptions {
   theme?: PptTheme;
   viewportRatio?: number;
-  /** Writes only the texts, and leaves every other change out. */
+  /** Leaves out the changes that can't be written, instead of refusing all. */
   allowNonTextChanges?: boolean;
+  /** What the last save wrote. Elements that were removed since, but must stay in the file, stay as they are there. */
+  saved?: SlideSnapshot[];
 }
 
-export type SurgicalBuildResult =
-  | { ok: true; bytes: Uint8Array<ArrayBuffer>; assignedSourceIds?: Record<string, string>; textChanges: number }
-  | { ok: false; reason: string };
+export interface BuiltPptx {
+  ok: true;
+  bytes: Uint8Array<ArrayBuffer>;
+  /** What the bytes hold. */
+  slides: SlideSnapshot[];
+  assignedSourceIds: Record<string, string>;
+  /** Empty without `allowNonTextChanges`. */
+  missing: MissingChanges;
+}
+
+export type SurgicalBuildResult = BuiltPptx | { ok: false; reason: string };
 
 interface Build {
   archive: EditableArchive;
   slideCx: number;
   media: Map<string, string>;
   assignedSourceIds: Record<string, string>;
+  missing: MissingChanges;
+  saved: SlideSnapshot[];
 }
 
 const REFUSED = 'SAVE_REFUSED';
@@ -48,7 +63,7 @@ function refuse(reason: string): never {
   throw new ZarnError(reason, REFUSED);
 }
 
-/** Writes the differences into a copy of the file, all of them or none. Throws if the file is damaged. */
+/** Writes the differences into a copy of the file. Throws if the file is damaged. */
 export function buildSurgicalPptxBytes(
   baseline: SurgicalBaseline,
   slides: readonly EditorSlide[],
@@ -62,12 +77,13 @@ export function buildSurgicalPptxBytes(
     const entries = listSlideEntries(archive);
     if (entries.length !== changes.length) refuse('页顺序无法匹配原始文件');
     const slideCx = readSlideSizeEmu(archive)?.cx ?? refuse('无法读取幻灯片尺寸');
-    const build: Build = { archive, slideCx, media: new Map(), assignedSourceIds: {} };
-    const write = options.allowNonTextChanges ? writeTexts : writeSlide;
-    for (const change of changes) write(build, entries[change.index]!.path, change);
-    if (!options.allowNonTextChanges) writeDeck(archive, baseline, changes, options);
-    const textChanges = changes.flatMap(({ pairs }) => pairs.filter(hasTextChange)).length;
-    return { ok: true, bytes: archive.toBytes(), assignedSourceIds: build.assignedSourceIds, textChanges };
+    const { saved = [] } = options;
+    const build: Build = { archive, slideCx, media: new Map(), assignedSourceIds: {}, missing: new Map(), saved };
+    const write = options.allowNonTextChanges ? writePossible : writeSlide;
+    const written = changes.map((change, position) => write(build, entries[change.index]!.path, change, position + 1));
+    writeDeck(archive, baseline, changes, options);
+    const { assignedSourceIds, missing } = build;
+    return { ok: true, bytes: archive.toBytes(), slides: written, assignedSourceIds, missing };
   } catch (error) {
     if (errorCode(error) !== REFUSED) throw error;
     return { ok: false, reason: (error as Error).message };
@@ -78,18 +94,35 @@ function editSlide({ archive }: Build, path: string, edit: (xml: string) => stri
   archive.write(path, edit(archive.read(path) ?? refuse('幻灯片文件不存在')) ?? refuse(failure));
 }
 
-function writeTexts(build: Build, path: string, { pairs }: SlideChange): void {
-  const patches = new Map(
-    pairs.filter(hasTextChange).map(({ before, after }) => [before.sourceId, { text: after.text }]),
-  );
-  if (patches.size > 0)
-    editSlide(build, path, (xml) => patchSlideXml(xml, patches, build.slideCx), '文字无法定位到 OOXML');
+/** Writes each change on its own, so that none has to wait for another that can't be written. */
+function writePossible(build: Build, path: string, change: SlideChange, page: number): SlideSnapshot {
+  const { missing, saved } = build;
+  const { index, before, after, pairs } = change;
+  const miss = (reason: string) => missing.set(reason, (missing.get(reason) ?? new Set()).add(page));
+  const last = saved.find(({ sourceId }) => sourceId === before.sourceId)?.elements ?? [];
+  const elements = before.elements.map((element) => {
+    const isRemoved = !pairs.some((pair) => pair.before === element);
+    return (isRemoved && last.find(({ slideEditorId }) => slideEditorId === element.slideEditorId)) || element;
+  });
+  const ofRemoved = singleChanges(compareSlide(index, before, { ...before, elements }));
+  let written = before;
+  for (const { apply } of [...ofRemoved, ...singleChanges(change)]) {
+    try {
+      written = writeSlide(build, path, compareSlide(index, written, apply(written)));
+    } catch (error) {
+      if (errorCode(error) !== REFUSED) throw error;
+      miss((error as Error).message);
+    }
+  }
+  slideRefusals(compareSlide(index, written, after)).forEach(miss);
+  return written;
 }
 
-function writeSlide(build: Build, path: string, change: SlideChange): void {
+/** Writes all changes of the slide, and returns what the file then holds. */
+function writeSlide(build: Build, path: string, change: SlideChange): SlideSnapshot {
   const { before, after, pairs } = change;
   const edit = (patch: (xml: string) => string | null, failure: string) => editSlide(build, path, patch, failure);
-  const refusal = slideRefusal(change);
+  const [refusal] = slideRefusals(change);
   if (refusal) refuse(refusal);
 
   const patches = new Map<string, ShapePatch>();
@@ -120,6 +153,11 @@ function writeSlide(build: Build, path: string, change: SlideChange): void {
     const timing = buildTimingXml(animations) ?? refuse('该动画效果无法写回');
     edit((xml) => readSlideAnimations(xml) && replaceSlideTiming(xml, timing), '该页已有其他程序制作的动画');
   }
+  const elements = after.elements.map(({ newText: _newText, newImage: _newImage, ...element }) => ({
+    ...element,
+    sourceId: sourceIds.get(element.slideEditorId) ?? '',
+  }));
+  return { ...after, elements };
 }
 
 function addImage({ archive, media }: Build, slidePath: string, dataUrl: string): string | undefined {
@@ -137,17 +175,18 @@ function writeAddedElements(build: Build, path: string, { after, pairs, added }:
       neighbours.slice(0, position).findLast(Boolean),
       neighbours.slice(position).find(Boolean),
     ];
+    let id = '';
     const insert = (xml: string) => {
       const taken = new Set(Array.from(xml.matchAll(/<p\d*:cNvPr\b[^<>]*?\sid=["'](\d+)/g), ([, id]) => Number(id)));
       let number = 2;
       while (taken.has(number)) number += 1;
-      const id = String(number);
-      sourceIds.set(element.slideEditorId, id);
-      build.assignedSourceIds[element.slideEditorId] = id;
+      id = String(number);
       const shape = newShapeXml(build, path, element, id);
       return shape && insertShapeBlock(xml, shape, previousId, nextId);
     };
     editSlide(build, path, insert, '新增元素无法写入该页');
+    sourceIds.set(element.slideEditorId, id);
+    build.assignedSourceIds[element.slideEditorId] = id;
   }
   return sourceIds;
 }

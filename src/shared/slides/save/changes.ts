@@ -30,20 +30,21 @@ export function compareSlides(
   const current = snapshotSlides(slides);
   const match = matchSlideOrder(baseline, current);
   if (!match.ok) return match;
-  const changes = match.order.map((index, position): SlideChange => {
-    const [before, after] = [baseline[index]!, current[position]!];
-    const change: SlideChange = { index, before, after, pairs: [], added: [] };
-    for (const element of after.elements) {
-      // An undo can take back the source id that a save assigned, but the element's own id stays.
-      const old = before.elements.find(({ sourceId, slideEditorId }) =>
-        element.sourceId ? sourceId === element.sourceId : slideEditorId === element.slideEditorId,
-      );
-      if (old) change.pairs.push({ before: old, after: element });
-      else change.added.push(element);
-    }
-    return change;
-  });
+  const changes = match.order.map((index, position) => compareSlide(index, baseline[index]!, current[position]!));
   return { ok: true, changes };
+}
+
+export function compareSlide(index: number, before: SlideSnapshot, after: SlideSnapshot): SlideChange {
+  const change: SlideChange = { index, before, after, pairs: [], added: [] };
+  for (const element of after.elements) {
+    // An undo can take back the source id that a save assigned, but the element's own id stays.
+    const old = before.elements.find(({ sourceId, slideEditorId }) =>
+      element.sourceId ? sourceId === element.sourceId : slideEditorId === element.slideEditorId,
+    );
+    if (old) change.pairs.push({ before: old, after: element });
+    else change.added.push(element);
+  }
+  return change;
 }
 
 export const isReordered = (changes: SlideChange[]) => changes.some(({ index }, position) => index !== position);
@@ -99,13 +100,15 @@ function elementRefusal(pair: ElementPair): string | undefined {
     : filterRefusal(after);
 }
 
-/** Names the first change of the slide's elements that no patcher can write. */
-export function slideRefusal({ before, pairs, added }: SlideChange): string | undefined {
+/** Names the changes of the slide's elements that no patcher can write. */
+export function slideRefusals({ before, pairs, added }: SlideChange): string[] {
+  const reasons = [...pairs.map(elementRefusal), ...added.map(filterRefusal)];
+  const kept = before.elements.filter((element) => pairs.some((pair) => pair.before === element));
+  if (pairs.some((pair, position) => pair.before !== kept[position])) reasons.unshift('元素的前后层级已变化');
+  if (kept.length < before.elements.length) reasons.unshift('元素已删除');
   // A copy of an element of the file has a source id that this slide doesn't know.
-  if (added.some(({ newText, newImage }) => !newText && !newImage)) return '新增了文本框和图片以外的元素';
-  if (pairs.length < before.elements.length) return '元素已删除';
-  if (pairs.some((pair, position) => pair.before !== before.elements[position])) return '元素的前后层级已变化';
-  return pairs.map(elementRefusal).find(Boolean) ?? added.map(filterRefusal).find(Boolean);
+  if (added.some(({ newText, newImage }) => !newText && !newImage)) reasons.unshift('新增了文本框和图片以外的元素');
+  return reasons.filter((reason) => reason !== undefined);
 }
 
 /** Whether the slides differ from the file, as they may after a save that wrote only some of the changes. */
@@ -117,7 +120,7 @@ export function hasUnsavedChanges(baseline: { slides: SlideSnapshot[] }, slides:
     (change) =>
       change.added.length > 0 ||
       keys.some((key) => change.before[key] !== change.after[key]) ||
-      slideRefusal(change) ||
+      slideRefusals(change).length > 0 ||
       change.pairs.some(shapePatchOf),
   );
 }

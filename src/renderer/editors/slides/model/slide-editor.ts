@@ -123,17 +123,16 @@ export class SlideEditor {
    * Makes later edits start from what a save wrote. A rewritten paragraph has lost its mixed formats in the file, so an
    * undo brings back only its words: the next save would have to refuse the formats.
    */
-  acceptSave(built: EditorSlide[], { onlyTexts }: { onlyTexts: boolean }): void {
+  acceptSave(built: EditorSlide[]): void {
     const { origins } = this.drawings;
     const written = new Map<string, EditorElement>();
     for (const element of built.flatMap(({ elements }) => elements)) {
       const origin = origins.get(element.id);
       // The format of an added text box can't change either once it is in the file.
-      if (!origin && element.type === 'text' && !onlyTexts) written.set(element.id, element);
+      if (!origin && element.type === 'text') written.set(element.id, element);
       if (!origin || origin.saved === element) continue;
-      const content = contentOf(element);
-      if (content !== contentOf(origin.saved)) written.set(element.id, element);
-      origins.set(element.id, origin.afterSave(onlyTexts ? withTextLayout(origin.saved, { content }) : element));
+      if (contentOf(element) !== contentOf(origin.saved)) written.set(element.id, element);
+      origins.set(element.id, origin.afterSave(element));
     }
 
     const isStale = (one: EditorElement) => {

@@ -18,23 +18,22 @@ export async function openDeck(
   const editor = new SlideEditor({ ...deck, onContextComment });
   /** Saves write all changes since then, so that whatever is undone after a save gets the file's own content back. */
   let opened = createSurgicalBaseline(deck.buffer, deck, editor.getSlideEditorTheme(), deck.viewportRatio);
-  /** The last save, if it wrote everything. Only a partial save has to build on it. */
-  let complete: ProducedSave | undefined;
+  /** The last save, unless later edits start from it. */
+  let last: ProducedSave | undefined;
   let isRewriting = false;
   editor.onSlideEditorSlidesChange(() => isRewriting || document.markDirty());
 
-  /** The bytes of a partial save can't be built anew from the opened file, so later edits start from them. */
-  function startFrom(partial: ProducedSave): void {
+  /** What the office application has written can't be built anew from the opened file. */
+  function startFrom(save: ProducedSave): void {
     isRewriting = true;
-    if (complete) {
-      editor.assignSlideEditorElementSourceIds(complete.assignedSourceIds);
-      editor.acceptSave(complete.slides, { onlyTexts: false });
+    if (last) {
+      editor.assignSlideEditorElementSourceIds(last.assignedSourceIds);
+      editor.acceptSave(last.slides);
     }
-    editor.assignSlideEditorElementSourceIds(partial.assignedSourceIds);
+    editor.assignSlideEditorElementSourceIds(save.assignedSourceIds);
     isRewriting = false;
-    editor.acceptSave(partial.slides, { onlyTexts: partial.hasOnlyTexts === true });
-    opened = partial.nextBaseline();
-    if (hasUnsavedChanges(opened, editor.getSlideEditorSlides())) document.markDirty();
+    editor.acceptSave(save.slides);
+    opened = save.nextBaseline;
   }
 
   async function save(host: SaveHost): Promise<boolean> {
@@ -42,13 +41,14 @@ export async function openDeck(
     async function produce() {
       // A save that waited for a reload would replace the newer file without a conflict.
       if (document.getState().loadedBuffer !== loaded) return undefined;
-      produced = await produceSave(editor, { opened, saved: () => complete?.nextBaseline() ?? opened }, host);
+      produced = await produceSave(editor, { opened, saved: last?.nextBaseline ?? opened }, host);
       return produced?.bytes;
     }
     const isSaved = await document.save(produce, { backup: true });
     if (!isSaved || !produced) return isSaved;
-    if (produced.isPartial) startFrom(produced);
-    complete = produced.isPartial ? undefined : produced;
+    if (produced.isFromOffice) startFrom(produced);
+    last = produced.isFromOffice ? undefined : produced;
+    if (produced.isPartial && hasUnsavedChanges(produced.nextBaseline, editor.state.slides)) document.markDirty();
     return true;
   }
 
