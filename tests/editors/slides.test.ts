@@ -527,16 +527,13 @@ test('table text is saved by the office application, whose failure leaves the fi
   await discard('表格.pptx');
 });
 
-test('what cannot be written is refused with its reason, and a save of the texts alone keeps the slides apart', async () => {
+test('what cannot be saved is not offered or is named, and a save of the rest keeps the slides apart', async () => {
   await open('拒绝.pptx', DECK);
-  for (const [name, count] of Object.entries({ 删除页面: 1, 复制页面: 3 })) {
-    await editor.thumbnail(2).click({ button: 'right' });
-    await page.getByRole('menuitem', { name }).click();
-    await editor.button('保存').click();
-    await editor.dialog.getByText(`无法安全保存：页数已变化（基线 2 页，当前 ${count} 页）。`).waitFor();
-    await answer('确定');
-    await editor.button('撤销').click();
-  }
+  // No page can be added or removed, because no save could write that.
+  await editor.thumbnail(2).click({ button: 'right' });
+  await page.getByRole('menuitem', { name: '上移' }).waitFor();
+  expect(await page.getByRole('menuitem').allTextContents()).toEqual(['上移', '下移']);
+  await page.keyboard.press('Escape');
 
   await editor.thumbnail(2).click();
   await editor.button('插入文本框').click();

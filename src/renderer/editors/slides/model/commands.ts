@@ -1,4 +1,4 @@
-import { CANVAS_WIDTH, type EditorElement, type EditorSlide } from '#shared/slides/model';
+import { CANVAS_WIDTH, type EditorElement } from '#shared/slides/model';
 import { elementText } from '#shared/slides/text';
 import { userSwitch } from '../../../store/index.ts';
 import type { Origin } from '../drawing/deck-drawings.ts';
@@ -44,26 +44,20 @@ function addElements(
   );
 }
 
-/** Returns a function that gives the same fresh id for the same old one. */
-function renamer(prefix: string) {
-  const names = new Map<string, string>();
-  return (old: string) => names.get(old) ?? names.set(old, freshId(prefix)).get(old)!;
-}
-
 /** The copies lose their identity in the file, so a save treats them as new. */
 export function pasteElements(editor: SlideEditor): void {
   if (!clipboard) return;
   const { elements, origins } = clipboard;
   const isSameSlide = editor.slide.elements.some(({ id }) => id === elements[0]?.id);
   const offset = isSameSlide ? PASTE_OFFSET : 0;
-  const groupIdFor = renamer('group');
+  const groupIds = new Map(elements.map(({ groupId }) => [groupId, freshId('group')]));
   const copies = elements.map(({ sourceId: _sourceId, sourceName: _sourceName, groupId, ...element }, index) => {
     const copy: EditorElement = {
       ...element,
       id: freshId('element'),
       left: element.left + offset,
       top: element.top + offset,
-      ...(groupId && { groupId: groupIdFor(groupId) }),
+      ...(groupId && { groupId: groupIds.get(groupId) }),
     };
     // A new text box is saved with one format, so it is shown with one.
     if (copy.type === 'text') return { ...copy, content: uniformContent(elementText(copy), boxFormatOf(copy.content)) };
@@ -113,29 +107,4 @@ export function moveSelection(editor: SlideEditor, x: number, y: number): void {
 export function moveSlide(editor: SlideEditor, from: number, to: number): void {
   const { slides } = editor.state;
   if (from !== to && slides[to]) editor.setSlides(slides.toSpliced(from, 1).toSpliced(to, 0, slides[from]!), to);
-}
-
-export function removeSlide(editor: SlideEditor, index: number): void {
-  const slides = editor.state.slides.toSpliced(index, 1);
-  if (slides.length > 0) editor.setSlides(slides, Math.min(index, slides.length - 1));
-}
-
-/** The copy gets fresh ids, but keeps those that it has in the file. */
-export function duplicateSlide(editor: SlideEditor, index: number): void {
-  const { slides } = editor.state;
-  const { origins } = editor.drawings;
-  const [idFor, groupIdFor] = [renamer('element'), renamer('group')];
-  const slide = slides[index]!;
-  for (const { id } of slide.elements) if (origins.has(id)) origins.set(idFor(id), origins.get(id)!);
-  const copy: EditorSlide = {
-    ...slide,
-    id: freshId('slide'),
-    elements: slide.elements.map((one) => ({
-      ...one,
-      id: idFor(one.id),
-      groupId: one.groupId && groupIdFor(one.groupId),
-    })),
-    animations: slide.animations?.map((one) => ({ ...one, id: freshId('animation'), elId: idFor(one.elId) })),
-  };
-  editor.setSlides(slides.toSpliced(index + 1, 0, copy), index + 1);
 }

@@ -1,8 +1,8 @@
 import { type KeyboardEvent, memo, useEffect, useRef, useState } from 'react';
 import { CANVAS_WIDTH, type EditorSlide } from '#shared/slides/model';
-import { MenuItem, MenuSeparator, type Point, PointMenu } from '../../../ui/menu.tsx';
+import { MenuItem, type Point, PointMenu } from '../../../ui/menu.tsx';
 import { SlideView } from '../drawing/slide-view.tsx';
-import { duplicateSlide, moveSlide, removeSlide } from '../model/commands.ts';
+import { moveSlide } from '../model/commands.ts';
 import { useEditor, useEditorState } from './context.ts';
 import styles from './slide-editor.module.css';
 
@@ -28,11 +28,6 @@ export function Thumbnails() {
           </MenuItem>
           <MenuItem disabled={index === slides.length - 1} onSelect={() => moveSlide(editor, index, index + 1)}>
             下移
-          </MenuItem>
-          <MenuSeparator />
-          <MenuItem onSelect={() => duplicateSlide(editor, index)}>复制页面</MenuItem>
-          <MenuItem danger disabled={slides.length === 1} onSelect={() => removeSlide(editor, index)}>
-            删除页面
           </MenuItem>
         </PointMenu>
       )}
