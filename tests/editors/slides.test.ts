@@ -478,6 +478,21 @@ test('text in mixed formats is edited and undone after a save, and saved again w
   expect(await runsOnDisk()).toEqual(['1甲', '0新']);
 });
 
+test('a numbered list is numbered anew when an item is added', async () => {
+  const item = (text: string) =>
+    `<a:p><a:pPr><a:buFont typeface="+mj-lt"/><a:buAutoNum type="arabicPeriod"/></a:pPr><a:r><a:t>${text}</a:t></a:r></a:p>`;
+  await open('编号.pptx', deckOf([richTextBox(item('甲') + item('乙') + item('丙'))]));
+  await editor.element(/1\.\s*甲\s*2\.\s*乙\s*3\.\s*丙/).dblclick();
+  await editor.stage.getByRole('textbox').press('Control+End');
+  await page.keyboard.press('ArrowUp');
+  await page.keyboard.press('End');
+  await page.keyboard.press('Enter');
+  await page.keyboard.insertText('新');
+  await page.keyboard.press('Escape');
+  await editor.element(/1\.\s*甲\s*2\.\s*乙\s*3\.\s*新\s*4\.\s*丙/).waitFor();
+  await editor.save();
+});
+
 test('table text is saved by the office application, whose failure leaves the file as it was', async () => {
   await open('表格.pptx', DECK);
   await editor.thumbnail(2).click();

@@ -17,6 +17,7 @@ import { backgroundInfo } from '#shared/slides/snapshot/background';
 import { snapshotElement } from '#shared/slides/snapshot/element';
 import { diffImageStyle, normalizeImageStyle } from '#shared/slides/snapshot/image-style';
 import { type Navigate, drawSlide, type openPptxModel } from '../../../previews/slides/document/pptx-document.ts';
+import { numberLists } from '../../../previews/slides/document/text-flow.ts';
 import { type LooseShape, readSlideShapes } from '../load/slide-shapes.ts';
 import { heightOf } from '../model/elements.ts';
 
@@ -167,7 +168,7 @@ export class DeckDrawings {
     { hidesText, picture, onNavigate }: { hidesText?: boolean; picture?: string; onNavigate?: Navigate },
   ) {
     const xml = editFirst(partsOf(slide).empty, 'p:cSld', (common) =>
-      withContent(common, `${NO_BACKGROUND}<p:spTree>${shape.xml}</p:spTree>`),
+      withContent(common, `${NO_BACKGROUND}<p:spTree>${numberLists(shape.xml)}</p:spTree>`),
     );
     const { model, data } = this.#read(slide, xml ?? '', picture);
     const [node] = data.nodes;

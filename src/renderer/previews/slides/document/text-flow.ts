@@ -5,6 +5,7 @@ import './text-flow.css';
 const TEXT_BOX = /<a:bodyPr\b([^<>]*?)(?:\/>|>([^]*?)<\/a:bodyPr>)/g;
 const FIT = /<a:(normAutofit|spAutoFit|noAutofit)\b([^<>]*?)(?:\/>|><\/a:\1>)/;
 const TEXT_BODY = /<([ap]):txBody>[^]*?<\/\1:txBody>/g;
+const NUMBERED = / startAt="\d+" fileStart="(\d*)"/;
 const MAX_COLUMNS = 4;
 
 /**
@@ -14,27 +15,32 @@ const MAX_COLUMNS = 4;
  * height, to which this adds an odd fraction with the number of columns.
  */
 export function repairTextFlow(files: PptxFiles): void {
-  editXmlParts(files, (xml) =>
-    xml.replaceAll(' eaLnBrk="0"', '').replace(TEXT_BOX, markTextBox).replace(TEXT_BODY, numberLists),
-  );
+  editXmlParts(files, (xml) => numberLists(xml.replaceAll(' eaLnBrk="0"', '').replace(TEXT_BOX, markTextBox)));
 }
 
-/** The renderer begins a list anew with each paragraph that names its start, and never otherwise. */
-export function numberLists(body: string): string {
-  if (!body.includes('<a:buAutoNum')) return body;
+/**
+ * The renderer begins a list anew with each paragraph that names its start, and never otherwise. So each gets its number,
+ * next to the start that the file gives it. With that, texts can be numbered again once their paragraphs have changed.
+ */
+export const numberLists = (xml: string): string =>
+  xml.includes('<a:buAutoNum') ? xml.replace(TEXT_BODY, numberParagraphs) : xml;
+
+function numberParagraphs(body: string): string {
   /** By level. */
   let lists: { kind: string; next: number }[] = [];
   return body.replace(/<a:p[\s>][^]*?<\/a:p>/g, (paragraph) => {
     if (!/<a:t[\s>]/.test(paragraph)) return paragraph;
     const level = Number(/<a:pPr\b[^<>]*\slvl="(\d)"/.exec(paragraph)?.[1] ?? 0);
-    const [kind] = /<a:buAutoNum\b[^<>]*>/.exec(paragraph) ?? [];
+    const [found] = /<a:buAutoNum\b[^<>]*>/.exec(paragraph) ?? [];
+    const kind = found?.replace(NUMBERED, (_, start: string) => start && ` startAt="${start}"`);
     const list = lists[level];
     lists = lists.slice(0, level);
-    if (!kind) return paragraph;
-    const number = list?.kind === kind ? list.next : Number(/\sstartAt="(\d+)"/.exec(kind)?.[1] ?? 1);
+    if (!found || !kind) return paragraph;
+    const [own = '', start = ''] = /\sstartAt="(\d+)"/.exec(kind) ?? [];
+    const number = list?.kind === kind ? list.next : Number(start || 1);
     lists[level] = { kind, next: number + 1 };
-    const numbered = kind.replace(/\sstartAt="\d+"/, '').replace('<a:buAutoNum', `$& startAt="${number}"`);
-    return paragraph.replace(kind, numbered);
+    const numbered = kind.replace(own, '').replace('<a:buAutoNum', `$& startAt="${number}" fileStart="${start}"`);
+    return paragraph.replace(found, numbered);
   });
 }
 
