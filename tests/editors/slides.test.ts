@@ -730,11 +730,26 @@ test('pasted cells that a table has no place for are counted', async () => {
   await discard('放不下.pptx');
 });
 
-test('a click passes through an empty text box that covers a table', async () => {
-  const empty = richTextBox('<a:p/>').replace('x="6096000" y="2438400"', 'x="762000" y="2286000"');
-  await open('占位.pptx', deckOf([title('占位') + table(ROWS, [80, 240, 800, 200]) + empty]));
+test('an empty placeholder that covers the content gets no clicks, right clicks or comments', async () => {
+  const empty = (y: number) =>
+    richTextBox('<a:p/>').replace('x="6096000" y="2438400"', `x="762000" y="${y}"`).replace('id="900"', `id="${y}"`);
+  const content = table(ROWS, [80, 240, 800, 200]) + picture('r:embed="picture"', [80, 480, 300, 150]);
+  await open('占位.pptx', deckOf([title('占位') + content + empty(2286000) + empty(4572000)]));
+  const isSelected = (type: string) => editor.ofType(type).getAttribute('data-selected');
   await editor.stage.getByText('华东').click({ force: true });
-  await expect.poll(() => editor.ofType('table').getAttribute('data-selected')).toBe('true');
+  await expect.poll(() => isSelected('table')).toBe('true');
+  await editor.ofType('image').click({ force: true });
+  await expect.poll(() => isSelected('image')).toBe('true');
+  await editor.stage.getByText('华东').click({ force: true, button: 'right' });
+  await page.getByRole('menuitem', { name: '评论' }).waitFor();
+  await page.keyboard.press('Escape');
+  await page.getByRole('menu').waitFor({ state: 'detached' });
+  await expect.poll(() => isSelected('table')).toBe('true');
+
+  await editor.button('评论').click();
+  await editor.ofType('image').click({ force: true });
+  await page.getByRole('dialog', { name: '评论' }).getByText('第 1 页 · image').waitFor();
+  await page.keyboard.press('Escape');
 });
 
 test('dropping a file on the cloud drive asks about the changes in its tab first', async () => {

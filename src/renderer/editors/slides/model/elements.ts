@@ -1,4 +1,4 @@
-import type { EditorCell, EditorElement, TextLayout } from '#shared/slides/model';
+import { CANVAS_WIDTH, type EditorCell, type EditorElement, type TextLayout } from '#shared/slides/model';
 import type { TableCellPosition } from '../../references/element-refs.ts';
 
 /** A line has no height of its own, only end points. */
@@ -11,6 +11,10 @@ export const isResizable = ({ type }: EditorElement) => type !== 'table' && type
 
 /** Presentation programs ignore the angle of a table or a chart. */
 export const isRotatable = ({ type }: EditorElement) => type !== 'table' && type !== 'chart';
+
+/** Whether it is a picture as large as the slide. Some are placed a little inside its edges. */
+export const isBackdrop = (element: EditorElement, viewportRatio: number) =>
+  element.type === 'image' && Math.min(element.width, heightOf(element) / viewportRatio) > 0.95 * CANVAS_WIDTH;
 
 export function withTextLayout(element: EditorElement, change: TextLayout): EditorElement {
   if (element.type === 'shape') return { ...element, text: { ...element.text, ...change } };

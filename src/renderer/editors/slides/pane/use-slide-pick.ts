@@ -9,7 +9,7 @@ import { rectWithin } from '../../../previews/pick/dom-element-pick.ts';
 import type { EditorTab } from '../../document/index.ts';
 import { useEditorElementPick } from '../../references/index.ts';
 import type { SlideEditor } from '../model/slide-editor.ts';
-import { cellNodeOf, readPptHit, wrapperOf } from '../view/hit.ts';
+import { cellNodeOf, readPptHit, throughEmpty, wrapperOf } from '../view/hit.ts';
 import { buildPptPickPayload } from './agent-access.ts';
 
 interface SlidePickOptions {
@@ -22,12 +22,12 @@ interface SlidePickOptions {
 /** Lets the user click an element or a cell, and asks for their comment on it. */
 export function useSlidePick({ tab, active, container, getEditor }: SlidePickOptions) {
   const lastAnchor = useRef<CommentAnchor>(anchorFromPoint(0, 0));
-  const nodeOf = (event: Event) =>
-    event
-      .composedPath()
-      .find(
-        (node): node is Element => node instanceof Element && !!container.current?.contains(node) && !!readPptHit(node),
-      );
+  function nodeOf(event: MouseEvent): Element | undefined {
+    const isHit = (node: EventTarget) =>
+      node instanceof Element && !!container.current?.contains(node) && !!readPptHit(node);
+    const node = event.composedPath().find(isHit);
+    return node && throughEmpty(event, node as Element);
+  }
 
   return useEditorElementPick({
     surfaceKind: 'pptx',

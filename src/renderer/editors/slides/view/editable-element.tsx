@@ -2,7 +2,7 @@ import { memo, type RefObject, useLayoutEffect, useRef } from 'react';
 import type { EditorElement } from '#shared/slides/model';
 import { elementText } from '#shared/slides/text';
 import { ElementContent, boxStyle } from '../drawing/slide-view.tsx';
-import { type CellRange, cellAt, holdsText, isInRange } from '../model/elements.ts';
+import { type CellRange, cellAt, holdsText, isBackdrop, isInRange } from '../model/elements.ts';
 import { growsWithText } from '../text/layout.ts';
 import { TextEditor } from '../text/text-area.tsx';
 import { useEditor, useEditorState } from './context.ts';
@@ -33,10 +33,12 @@ export const EditableElement = memo(function EditableElement({ element }: { elem
     return () => cancelAnimationFrame(frame);
   }, [element.data, cells]);
 
+  const origin = editor.drawings.origins.get(id);
+  const isEmpty = element.type === 'text' && !element.fill && !elementText(element);
   const textEditor = isTyping && holdsText(element) && (
     <TextEditor
       element={element}
-      original={editor.drawings.origins.get(id)?.element}
+      original={origin?.element}
       onChange={(text) => editor.setText(editor.state.slideIndex, element, text)}
     />
   );
@@ -48,7 +50,8 @@ export const EditableElement = memo(function EditableElement({ element }: { elem
       style={boxStyle(element)}
       data-type={element.type}
       data-selected={isSelected || undefined}
-      data-empty={(element.type === 'text' && !element.fill && !elementText(element)) || undefined}
+      data-backdrop={isBackdrop(element, editor.getSlideEditorViewportRatio()) || undefined}
+      data-empty={isEmpty ? (origin ? 'loaded' : 'added') : undefined}
     >
       <ElementContent element={element} drawings={editor.drawings} isResizing={isResizing} textEditor={textEditor} />
       {isTyping && cells && (

@@ -17,3 +17,16 @@ export function readPptHit(node: Element): PptHit | undefined {
   const [, row, col] = /^(\d+)_(\d+)$/.exec(cellNodeOf(node)?.dataset.cellIndex ?? '') ?? [];
   return row ? { elementId, cell: { row: Number(row) + 1, col: Number(col) + 1 } } : { elementId };
 }
+
+/**
+ * Some programs put placeholders that were left empty over the content. The pointer then means what they cover, unless
+ * that is a picture behind the whole slide.
+ */
+export function throughEmpty({ clientX, clientY }: Pick<MouseEvent, 'clientX' | 'clientY'>, node: Element): Element {
+  if (wrapperOf(node)?.dataset.empty !== 'loaded') return node;
+  const covered = document.elementsFromPoint(clientX, clientY).find((behind) => {
+    const { type, empty, backdrop } = wrapperOf(behind)?.dataset ?? {};
+    return type && empty !== 'loaded' && backdrop === undefined;
+  });
+  return covered ?? node;
+}

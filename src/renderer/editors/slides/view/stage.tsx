@@ -11,7 +11,7 @@ import type { SlideEditor } from '../model/slide-editor.ts';
 import { useEditor, useEditorState, useSlide } from './context.ts';
 import { EditableElement } from './editable-element.tsx';
 import { Handles } from './handles.tsx';
-import { ELEMENT_ID_PREFIX, type PptHit, cellNodeOf, readPptHit, wrapperOf } from './hit.ts';
+import { ELEMENT_ID_PREFIX, type PptHit, cellNodeOf, readPptHit, throughEmpty, wrapperOf } from './hit.ts';
 import { handleStageKey, useStageClipboard } from './stage-input.ts';
 import { StageMenu, type StageMenuRequest } from './stage-menu.tsx';
 import { useSpokenSelection } from './use-spoken-selection.ts';
@@ -58,9 +58,8 @@ export function Stage({ zoom, isPicking }: { zoom: number; isPicking: boolean })
   function startTyping(event: MouseEvent): void {
     // On a small slide, the handles that come with the first click cover the text.
     const isOnHandle = (event.target as Element).closest(HANDLES);
-    const target = isOnHandle
-      ? document.elementsFromPoint(event.clientX, event.clientY).find(wrapperOf)
-      : ownTarget(event);
+    const behind = isOnHandle && document.elementsFromPoint(event.clientX, event.clientY).find(wrapperOf);
+    const target = behind ? throughEmpty(event, behind) : ownTarget(event);
     const { elementId, cell } = (target && readPptHit(target)) ?? {};
     const element = slide.elements.find(({ id }) => id === elementId);
     if (!element) return;
@@ -68,16 +67,17 @@ export function Stage({ zoom, isPicking }: { zoom: number; isPicking: boolean })
   }
 
   function openMenu(event: MouseEvent): void {
-    const target = event.target as Element;
-    if (isPicking || !ref.current!.contains(target)) return;
+    const node = event.target as Element;
+    if (isPicking || !ref.current!.contains(node)) return;
     event.preventDefault();
+    const isInText = Boolean(node.closest(FIELDS));
+    const target = isInText ? node : throughEmpty(event, node);
     const hit = readPptHit(target);
     const { selectedIds, cells } = editor.state;
     const isSelected =
       hit && selectedIds.includes(hit.elementId) && (!hit.cell || (cells && isInRange(cells, hit.cell)));
     if (hit && !isSelected) selectByPress(editor, hit, false);
     const anchor = hit && anchorFromRect((cellNodeOf(target) ?? wrapperOf(target)!).getBoundingClientRect());
-    const isInText = Boolean(target.closest(FIELDS));
     if (isInText && !editor.requestSlideEditorContextComment) return;
     setMenu({ at: { x: event.clientX, y: event.clientY }, target: hit && { ...hit, anchor }, isInText });
   }
@@ -129,16 +129,6 @@ export function Stage({ zoom, isPicking }: { zoom: number; isPicking: boolean })
       {menu && <StageMenu {...menu} onClose={() => setMenu(undefined)} />}
     </div>
   );
-}
-
-/** Some programs put placeholders that were left empty over the content. A click passes through them, but not to a picture. */
-function throughEmpty({ clientX, clientY }: MouseEvent, target: Element): Element {
-  if (!wrapperOf(target)?.hasAttribute('data-empty')) return target;
-  const covered = document.elementsFromPoint(clientX, clientY).find((node) => {
-    const { type, empty } = wrapperOf(node)?.dataset ?? {};
-    return type && type !== 'image' && empty === undefined;
-  });
-  return covered ?? target;
 }
 
 /** A press selects an element with its group. Shift adds or removes it, or extends the range of cells. */
