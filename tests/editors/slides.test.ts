@@ -703,6 +703,22 @@ test('sending a file asks about the changes in its tab first', async () => {
   expect(await slideOnDisk('附带.pptx', 1)).toContain('季度总结!');
 });
 
+test('shortcuts still work after an undo has removed or disabled the control in use', async () => {
+  await open('快捷键.pptx', DECK);
+  const hasFocus = () => editor.stage.evaluate((stage) => stage === document.activeElement);
+  await editor.element('季度总结').click();
+  await editor.field('填充').fill('#00ff00');
+  await editor.field('填充').press('Control+z');
+  await expect.poll(hasFocus).toBe(true);
+  // A step right after another one is ignored.
+  const undo = editor.button('撤销');
+  await expect.poll(() => page.keyboard.press('Control+y').then(() => undo.isEnabled())).toBe(true);
+  await expect.poll(() => undo.click({ force: true }).then(() => undo.isDisabled())).toBe(true);
+  await expect.poll(hasFocus).toBe(true);
+  await page.keyboard.press('Control+s');
+  await editor.state.getByText('已保存').waitFor();
+});
+
 test('a double click edits the text also on a small slide, where the handles cover it', async () => {
   const size = await page.evaluate(() => ({ width: innerWidth, height: innerHeight }));
   await page.setViewportSize({ width: 1100, height: 650 });
