@@ -396,6 +396,11 @@ test('a pasted text box is a new element beside the original', async () => {
   // The original has single spacing.
   expect(slide).not.toContain('<a:lnSpc>');
 
+  await editor.thumbnail(2).click();
+  await page.keyboard.press('Control+v');
+  await editor.element('末段').waitFor();
+  await editor.thumbnail(1).click();
+
   // Copied in another program since.
   await page.context().grantPermissions(['clipboard-write']);
   await page.evaluate(() => navigator.clipboard.writeText('外来的字'));

@@ -23,6 +23,7 @@ import {
 } from '../model/elements.ts';
 import type { SlideEditor } from '../model/slide-editor.ts';
 import { insertPictureFile } from './pictures.ts';
+import styles from './slide-editor.module.css';
 
 const ARROWS: Record<string, [x: number, y: number]> = {
   ArrowLeft: [-1, 0],
@@ -119,11 +120,16 @@ export function copyFromMenu(editor: SlideEditor): void {
   document.removeEventListener('copy', write);
 }
 
+/** The user has clicked there to choose the slide to paste on. */
+const isInThumbnails = (stage: HTMLElement | null) =>
+  Boolean(stage?.closest(`.${styles.columns}`)?.querySelector(`.${styles.thumbnails}`)?.matches(':focus-within'));
+
 /** Clipboard events go to the document when the focused element can't be edited. */
 export function useStageClipboard(editor: SlideEditor, stage: RefObject<HTMLElement | null>): void {
   useEffect(() => {
     function handle(event: ClipboardEvent): void {
       const data = event.clipboardData;
+      if (event.type === 'paste' && isInThumbnails(stage.current)) stage.current!.focus({ preventScroll: true });
       if (document.activeElement !== stage.current || !data) return;
       event.preventDefault();
       const { cells } = editor.state;
