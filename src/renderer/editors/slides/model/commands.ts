@@ -1,25 +1,20 @@
 import { CANVAS_WIDTH, type EditorElement } from '#shared/slides/model';
-import { elementText } from '#shared/slides/text';
 import { userSwitch } from '../../../store/index.ts';
-import type { Origin } from '../drawing/deck-drawings.ts';
 import { DEFAULT_FONT } from '../text/layout.ts';
-import { boxFormatOf, uniformContent } from '../text/rich-text.ts';
+import { uniformContent } from '../text/rich-text.ts';
+import { type CopiedElements, copiedElements, copiesFor } from './copies.ts';
 import { freshId } from './ids.ts';
 import type { SlideEditor } from './slide-editor.ts';
 
-const PASTE_OFFSET = 10;
-
 /** Shared by all editors of the page. */
-let clipboard: { key: string; elements: EditorElement[]; origins: (Origin | undefined)[] } | undefined;
+let clipboard: (CopiedElements & { key: string }) | undefined;
 
 userSwitch.register({ reset: () => void (clipboard = undefined) });
 
 export const clipboardKey = () => clipboard?.key;
 
-export function copySelection({ selection, drawings }: SlideEditor): void {
-  const origins = selection.map(({ id }) => drawings.origins.get(id));
-  clipboard = { key: freshId('copy'), elements: selection, origins };
-}
+export const copySelection = (editor: SlideEditor) =>
+  void (clipboard = { key: freshId('copy'), ...copiedElements(editor) });
 
 export function removeSelection(editor: SlideEditor): void {
   const { selectedIds } = editor.state;
@@ -44,27 +39,8 @@ function addElements(
   );
 }
 
-/** The copies lose their identity in the file, so a save treats them as new. */
 export function pasteElements(editor: SlideEditor): void {
-  if (!clipboard) return;
-  const { elements, origins } = clipboard;
-  const isSameSlide = editor.slide.elements.some(({ id }) => id === elements[0]?.id);
-  const offset = isSameSlide ? PASTE_OFFSET : 0;
-  const groupIds = new Map(elements.map(({ groupId }) => [groupId, freshId('group')]));
-  const copies = elements.map(({ sourceId: _sourceId, sourceName: _sourceName, groupId, ...element }, index) => {
-    const copy: EditorElement = {
-      ...element,
-      id: freshId('element'),
-      left: element.left + offset,
-      top: element.top + offset,
-      ...(groupId && { groupId: groupIds.get(groupId) }),
-    };
-    // A new text box is saved with one format, so it is shown with one.
-    if (copy.type === 'text') return { ...copy, content: uniformContent(elementText(copy), boxFormatOf(copy.content)) };
-    if (origins[index]) editor.drawings.origins.set(copy.id, origins[index]);
-    return copy;
-  });
-  addElements(editor, copies);
+  if (clipboard) addElements(editor, copiesFor(editor, clipboard));
 }
 
 export function insertTextBox(editor: SlideEditor, text = ''): void {
