@@ -399,6 +399,11 @@ test('a pasted text box is a new element beside the original', async () => {
   await editor.thumbnail(2).click();
   await page.keyboard.press('Control+v');
   await editor.element('末段').waitFor();
+  await editor.ofType('table').click({ position: { x: 3, y: 3 } });
+  await page.keyboard.press('Escape');
+  await page.keyboard.press('Control+c');
+  await page.keyboard.press('Control+v');
+  await page.getByText('只能粘贴文本框和图片').waitFor();
   await editor.thumbnail(1).click();
 
   // Copied in another program since.
@@ -538,6 +543,7 @@ test('table text is saved by the office application, whose failure leaves the fi
   await editor.ofType('table').click({ position: { x: 3, y: 3 } });
   await page.keyboard.press('Escape');
   await page.keyboard.press('Delete');
+  await page.getByText('文件里原有的元素在这里删除后无法保存').waitFor();
   await editor.append(editor.element('销售数据'), '表');
   await editor.button('保存').click();
   await editor.dialog.getByText(/第 2 页：元素已删除[^]*只保存 1 处文字改动，/).waitFor();

@@ -47,6 +47,9 @@ export function compareSlide(index: number, before: SlideSnapshot, after: SlideS
   return change;
 }
 
+/** Whether a save can add the element to a slide. */
+export const isCreatable = ({ newText, newImage }: ElementSnapshot) => Boolean(newText ?? newImage);
+
 export const isReordered = (changes: SlideChange[]) => changes.some(({ index }, position) => index !== position);
 
 export const hasTextChange = ({ before, after }: ElementPair) => after.type !== 'table' && before.text !== after.text;
@@ -107,7 +110,7 @@ export function slideRefusals({ before, pairs, added }: SlideChange): string[] {
   if (pairs.some((pair, position) => pair.before !== kept[position])) reasons.unshift('元素的前后层级已变化');
   if (kept.length < before.elements.length) reasons.unshift('元素已删除');
   // A copy of an element of the file has a source id that this slide doesn't know.
-  if (added.some(({ newText, newImage }) => !newText && !newImage)) reasons.unshift('新增了文本框和图片以外的元素');
+  if (!added.every(isCreatable)) reasons.unshift('新增了文本框和图片以外的元素');
   return reasons.filter((reason) => reason !== undefined);
 }
 

@@ -1,10 +1,13 @@
 import { CANVAS_WIDTH, type EditorElement } from '#shared/slides/model';
-import { userSwitch } from '../../../store/index.ts';
+import { showToast, userSwitch } from '../../../store/index.ts';
 import { DEFAULT_FONT } from '../text/layout.ts';
 import { uniformContent } from '../text/rich-text.ts';
 import { type CopiedElements, copiedElements, copiesFor } from './copies.ts';
 import { freshId } from './ids.ts';
 import type { SlideEditor } from './slide-editor.ts';
+
+const NOTICE_MS = 8000;
+const ELSEWHERE = '请在 PowerPoint/WPS 里操作，或让助手来做';
 
 /** Shared by all editors of the page. */
 let clipboard: (CopiedElements & { key: string }) | undefined;
@@ -19,6 +22,9 @@ export const copySelection = (editor: SlideEditor) =>
 export function removeSelection(editor: SlideEditor): void {
   const { selectedIds } = editor.state;
   if (selectedIds.length === 0) return;
+  if (editor.selection.some(({ sourceId }) => sourceId)) {
+    showToast(`文件里原有的元素在这里删除后无法保存。${ELSEWHERE}`, NOTICE_MS);
+  }
   editor.select([]);
   editor.updateSlide({
     elements: editor.slide.elements.filter(({ id }) => !selectedIds.includes(id)),
@@ -40,7 +46,12 @@ function addElements(
 }
 
 export function pasteElements(editor: SlideEditor): void {
-  if (clipboard) addElements(editor, copiesFor(editor, clipboard));
+  if (!clipboard) return;
+  const copies = copiesFor(editor, clipboard);
+  if (copies.length < clipboard.elements.length) {
+    showToast(`只能粘贴文本框和图片，其他元素粘贴后无法保存。${ELSEWHERE}`, NOTICE_MS);
+  }
+  if (copies.length > 0) addElements(editor, copies);
 }
 
 export function insertTextBox(editor: SlideEditor, text = ''): void {

@@ -21,3 +21,9 @@ test('a picture from another presentation is drawn anew, since its slides may ha
     copiesFor(editor, copiedElements(source)).every(({ id }) => editor.drawings.origins.has(id));
   expect([source, target].map(keepsOrigin)).toEqual([true, false]);
 });
+
+test('only what a save can add to a slide is pasted', () => {
+  const [shape, text] = [{ ...BOX, id: 'a', type: 'shape' } as const, { ...BOX, id: 'b', type: 'text' } as const];
+  const editor = openWithSelection(shape, text);
+  expect(copiesFor(editor, copiedElements(editor))).toMatchObject([{ type: 'text' }]);
+});

@@ -1,4 +1,6 @@
 import type { EditorElement } from '#shared/slides/model';
+import { isCreatable } from '#shared/slides/save/changes';
+import { snapshotElement } from '#shared/slides/snapshot/element';
 import { elementText } from '#shared/slides/text';
 import type { Origin } from '../drawing/deck-drawings.ts';
 import { boxFormatOf, uniformContent } from '../text/rich-text.ts';
@@ -19,12 +21,12 @@ export const copiedElements = ({ selection, drawings }: SlideEditor): CopiedElem
   drawings,
 });
 
-/** The copies lose their identity in the file, so a save treats them as new. */
+/** The copies lose their identity in the file, so a save treats them as new. Leaves out what a save can't add. */
 export function copiesFor(editor: SlideEditor, { elements, origins, drawings }: CopiedElements): EditorElement[] {
   const isSameSlide = editor.slide.elements.some(({ id }) => id === elements[0]?.id);
   const offset = isSameSlide ? PASTE_OFFSET : 0;
   const groupIds = new Map(elements.map(({ groupId }) => [groupId, freshId('group')]));
-  return elements.map(({ sourceId: _sourceId, sourceName: _sourceName, groupId, ...element }, index) => {
+  const copies = elements.map(({ sourceId: _sourceId, sourceName: _sourceName, groupId, ...element }, index) => {
     const copy: EditorElement = {
       ...element,
       id: freshId('element'),
@@ -39,4 +41,5 @@ export function copiesFor(editor: SlideEditor, { elements, origins, drawings }: 
     if (origins[index] && !isForeignPicture) editor.drawings.origins.set(copy.id, origins[index]);
     return copy;
   });
+  return copies.filter((copy) => isCreatable(snapshotElement(copy)));
 }
