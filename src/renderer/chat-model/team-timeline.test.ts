@@ -72,6 +72,18 @@ test("places the lead's texts before the calls that follow them, live, in the an
   expect(shown(kept)).toEqual(shown(reopened));
 });
 
+test('a thought stands before the words that it led to, not behind the call', () => {
+  const thought = (text: string): ChatBlock => ({ type: 'thinking', text });
+  const assign: ChatBlock = { type: 'tool_use', toolName: 'assign', toolCallId: 't1' };
+  const shown = (...blocks: ChatBlock[]) =>
+    buildTeamTimeline({ id: 'u', responses: [message('a', 20, blocks)] }).map((item) =>
+      item.kind === 'speech' ? [item.thinking, item.text] : item.key,
+    );
+  const words: ChatBlock = { type: 'text', text: '我先分派任务。' };
+  expect(shown(thought('怎么分工？'), words, assign)).toEqual([['怎么分工？', '我先分派任务。'], 't1']);
+  expect(shown(thought('怎么分工？'), assign)).toEqual(['t1', ['怎么分工？', '']]);
+});
+
 test('the main dialog keeps only the files of members', () => {
   const delivery = message(
     'f',

@@ -106,7 +106,10 @@ function speech(key: string, at: number, text: string, rawThinking: string): Tea
   return isNonBlank(text) || thinking ? [{ kind: 'speech', key, at, text, ...(thinking && { thinking }) }] : [];
 }
 
-/** A text that a call follows was written just before that call. The others are the conclusion, at the end. */
+/**
+ * A text that a call follows was written just before that call. The others are the conclusion, at the end. The thoughts of
+ * a stored answer stand before its first words, and those of the live one where it goes on.
+ */
 function leadSpeeches(
   answer: { key: string; at: number; text: string; thinking: string },
   timeline: readonly TurnTimelineEntry[] = [],
@@ -115,14 +118,16 @@ function leadSpeeches(
   const { key, at, text, thinking } = answer;
   const items: TeamTimelineItem[] = [];
   const conclusion: string[] = [];
+  const first = key === LIVE_OUTPUT_KEY ? undefined : timeline.find((entry) => entry.kind === 'text');
   let nextCall: number | undefined;
   for (const entry of timeline.toReversed()) {
     if (entry.kind === 'tool') nextCall = calls.find(({ id }) => id === entry.toolId)?.startedAt ?? nextCall;
     else if (entry.kind !== 'text') continue;
     else if (nextCall === undefined) conclusion.unshift(entry.text);
-    else items.unshift(...speech(`${key}-${entry.key}`, nextCall - 1, entry.text, ''));
+    else items.unshift(...speech(`${key}-${entry.key}`, nextCall - 1, entry.text, entry === first ? thinking : ''));
   }
-  return [...items, ...speech(key, at, items.length > 0 ? conclusion.join('\n\n') : text, thinking)];
+  if (items.length === 0) return speech(key, at, text, thinking);
+  return [...items, ...speech(key, at, conclusion.join('\n\n'), first ? '' : thinking)];
 }
 
 function memberReplies(activities: readonly MemberActivity[], { from = -Infinity, before = Infinity }: MemberWindow) {
