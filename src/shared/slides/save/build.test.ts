@@ -319,6 +319,16 @@ test('a partial save writes all but what it names', () => {
   expect(bytes).toEqual(save(slides, partial, previous).bytes);
 });
 
+test('texts are saved also if the file has no place for the new theme', () => {
+  const baseline = baselineOf(
+    deckBytes({ 'ppt/_rels/presentation.xml.rels': (xml) => xml.replace('x/theme', 'x/no') }),
+  );
+  const options = { theme: { ...THEME, fontColor: '#123' }, viewportRatio: 0.75, allowNonTextChanges: true };
+  const { parts, missing } = save(edited(element(TEXT, { content: '<p>新</p><p>保留粗体</p>' })), options, baseline);
+  expect(Object.keys(parts)).toEqual(['ppt/presentation.xml', FIRST]);
+  expect(describeMissing(missing)).toContain('主题无法写回');
+});
+
 test('an element whose removal is not saved keeps its animations', () => {
   const animate = (...elIds: string[]) =>
     slide({ animations: elIds.map((elId) => ({ elId, effect: 'fadeIn', duration: 500 })) });

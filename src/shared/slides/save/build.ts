@@ -81,7 +81,7 @@ export function buildSurgicalPptxBytes(
     const build: Build = { archive, slideCx, media: new Map(), assignedSourceIds: {}, missing: new Map(), saved };
     const write = options.allowNonTextChanges ? writePossible : writeSlide;
     const written = changes.map((change, position) => write(build, entries[change.index]!.path, change, position + 1));
-    writeDeck(archive, baseline, changes, options);
+    writeDeck(build, baseline, changes, options);
     const { assignedSourceIds, missing } = build;
     return { ok: true, bytes: archive.toBytes(), slides: written, assignedSourceIds, missing };
   } catch (error) {
@@ -200,7 +200,7 @@ function newShapeXml(build: Build, path: string, element: ElementSnapshot, id: s
 }
 
 function writeDeck(
-  archive: EditableArchive,
+  { archive, missing }: Build,
   baseline: SurgicalBaseline,
   changes: SlideChange[],
   options: SurgicalBuildOptions,
@@ -208,14 +208,16 @@ function writeDeck(
   const order = changes.map(({ index }) => index);
   if (isReordered(changes) && !reorderSlideList(archive, order)) refuse('页顺序无法写回');
 
-  const delta = diffPptTheme(baseline.theme, options.theme);
-  if (hasPptThemeDelta(delta)) {
-    // The presentation names the theme of its first master.
-    const path = relatedPart(archive, PRESENTATION, 'theme') ?? refuse('主题无法写回');
-    archive.write(path, patchThemeXml(archive.read(path) ?? '', delta) ?? refuse('主题无法写回'));
-  }
-
   const ratio = options.viewportRatio;
   if (ratio && ratio !== baseline.viewportRatio && !patchPresentationSlideSize(archive, ratio))
     refuse('页面比例无法写回');
+
+  const delta = diffPptTheme(baseline.theme, options.theme);
+  if (!hasPptThemeDelta(delta)) return;
+  // The presentation names the theme of its first master.
+  const path = relatedPart(archive, PRESENTATION, 'theme');
+  const theme = path && patchThemeXml(archive.read(path) ?? '', delta);
+  if (theme) archive.write(path, theme);
+  else if (options.allowNonTextChanges) missing.set('主题无法写回', new Set());
+  else refuse('主题无法写回');
 }

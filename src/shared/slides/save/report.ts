@@ -2,12 +2,14 @@ import type { SlideSnapshot } from '../snapshot/slide.ts';
 import { compareSlide } from './changes.ts';
 import { singleChanges } from './single-changes.ts';
 
-/** The pages by the reason for which one of their changes can't be written. */
+/** The pages by the reason for which one of their changes can't be written. There are none for a change of the whole deck. */
 export type MissingChanges = Map<string, Set<number>>;
 
 /** Such as "第 2、3 页：元素已删除". */
 export const describeMissing = (missing: MissingChanges): string =>
-  Array.from(missing, ([reason, pages]) => `第 ${[...pages].join('、')} 页：${reason}`).join('；');
+  Array.from(missing, ([reason, pages]) =>
+    pages.size > 0 ? `第 ${[...pages].join('、')} 页：${reason}` : reason,
+  ).join('；');
 
 /** Lists what a save has changed in the file, such as "2 处文字改动、1 处备注改动". */
 export function describeWritten(before: SlideSnapshot[], after: SlideSnapshot[]): string {
