@@ -1,4 +1,4 @@
-import { chmodSync, cpSync, existsSync, readFileSync, readdirSync } from 'node:fs';
+import { chmodSync, cpSync, existsSync, mkdirSync, readFileSync, readdirSync, symlinkSync } from 'node:fs';
 import { rename, writeFile } from 'node:fs/promises';
 import { basename, join } from 'node:path';
 import { describe, expect, test } from 'vitest';
@@ -420,6 +420,13 @@ test("an uninstall keeps the user's own skill, and one that they have changed, i
   for (const name of names) await uninstallSkill(userRoot, name, new Set(), log, { trash });
   expect(trashed).toEqual([skillText('mine'), skillText('changed', '我的规则'), skillText('extended'), '模板']);
   expect(slugs()).toEqual([]);
+
+  writeFiles(userRoot, { 'elsewhere/SKILL.md': skillText('linked') });
+  mkdirSync(join(skillsDir, 'linked'));
+  symlinkSync(join(userRoot, 'elsewhere/SKILL.md'), join(skillsDir, 'linked/SKILL.md'));
+  await uninstallSkill(userRoot, 'linked', new Set(), log, { trash });
+  expect(slugs()).toEqual([]);
+
   writeFiles(skillsDir, { 'mine/SKILL.md': skillText('mine') });
   const full = () => Promise.reject(new Error('回收站已满'));
   await expect(uninstallSkill(userRoot, 'mine', new Set(), log, { trash: full })).rejects.toThrow('回收站已满');

@@ -85,8 +85,9 @@ async function installSkill(
   const slug = earlier?.slug ?? (await freeSlug(resolveDovrinSkillsDir(userRoot), toSkillSlug(title), names));
   // The user or the skill itself may have changed it since, and nothing else has these changes.
   const isOldTrashed =
-    earlier !== undefined && (await hashDirectory(skillDir(userRoot, slug))) !== (await hashDirectory(root));
-  if (isOldTrashed) await trashCopy(userRoot, slug, trash);
+    earlier !== undefined &&
+    (await hashDirectory(skillDir(userRoot, slug))) !== (await hashDirectory(root)) &&
+    (await trashCopy(userRoot, slug, trash));
   let { name } = about;
   const complete = async (folder: string) => void (name = await settleName(userRoot, slug, folder));
   // Always staged, because the source may be the installed folder itself.
