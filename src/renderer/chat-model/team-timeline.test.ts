@@ -72,6 +72,20 @@ test("places the lead's texts before the calls that follow them, live, in the an
   expect(shown(kept)).toEqual(shown(reopened));
 });
 
+test('a final text that repeats the streamed words, and completes them, is shown once', () => {
+  const text = '先查资料。\n\n再分派。\n\n已经汇总。';
+  const words = (part: string) => ({ type: 'delta', text: part, conversationId: 'c' }) as const;
+  const call = (toolCallId: string) =>
+    ({ type: 'tool', phase: 'start', toolName: 'assign', toolCallId, conversationId: 'c' }) as const;
+  const done = { type: 'done', message: message('a', 60, [{ type: 'text', text }]), conversationId: 'c' } as const;
+  const started = newRun({ conversationId: 'c', userMessageId: 'u', userText: '', status: 'running', startedAt: 10 });
+  const run = [words('先查资料。'), call('t1'), words('再分派。'), call('t2'), done].reduce(
+    (before, event) => applyRunEvent(before, event, 60)!,
+    started,
+  );
+  expect(buildTeamTimeline({ id: 'u', responses: [] }, run)).toMatchObject([{ text }]);
+});
+
 test('a thought stands before the words that it led to, not behind the call', () => {
   const thought = (text: string): ChatBlock => ({ type: 'thinking', text });
   const assign: ChatBlock = { type: 'tool_use', toolName: 'assign', toolCallId: 't1' };

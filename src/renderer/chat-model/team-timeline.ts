@@ -1,4 +1,5 @@
 import type { BlockOf, ChatMessage, CompactionMark, CompactStats, TurnTimelineEntry } from '#shared/chat/chat';
+import { stripWhitespace } from './message-content.ts';
 import { answerText, isNonBlank } from './messages.ts';
 import type { ChatRun, ChatRunTool } from './run.ts';
 import { buildTurnTimeline, mergeToolBlock, UNKNOWN_TOOL } from './turn-tools.ts';
@@ -126,7 +127,10 @@ function leadSpeeches(
     else if (nextCall === undefined) conclusion.unshift(entry.text);
     else items.unshift(...speech(`${key}-${entry.key}`, nextCall - 1, entry.text, entry === first ? thinking : ''));
   }
-  if (items.length === 0) return speech(key, at, text, thinking);
+  const texts = timeline.map((entry) => (entry.kind === 'text' ? entry.text : ''));
+  // A final text may have replaced what was streamed.
+  const isWhole = items.length > 0 && stripWhitespace(texts.join('')) === stripWhitespace(text);
+  if (!isWhole) return speech(key, at, text, thinking);
   return [...items, ...speech(key, at, conclusion.join('\n\n'), first ? '' : thinking)];
 }
 
