@@ -141,7 +141,7 @@ export class DesktopRuns {
     const sessionId = unfinished?.conversationId ?? (await this.#resolveCronSessionId(job, run));
     runs.patch(runId, { sessionId });
     enrichment.patch(runId, { sessionId });
-    if (workspaceId) bindings.note((workspaces) => new Map(workspaces).set(sessionId, workspaceId));
+    if (workspaceId && !unfinished) bindings.note((workspaces) => new Map(workspaces).set(sessionId, workspaceId));
     sink.onEvent({ type: 'conversation-changed', conversationId: sessionId, markUnread: false, cron: true });
 
     const interactionId = turnIdOf(run);
@@ -163,6 +163,8 @@ export class DesktopRuns {
       throw error;
     }
     sink.onEvent({ type: 'lifecycle', phase: 'started', conversationId: sessionId, runId: interactionId, startedAt });
+    // Its conversation belongs to the task already, or else to the phone.
+    if (unfinished) return;
     const links = { last_session_id: sessionId, delivery_session_id: sessionId };
     await this.#deps
       .rpc()

@@ -536,6 +536,24 @@ test.each([
   await expect.poll(() => sent).toEqual([expect.stringMatching(question)]);
 });
 
+test("a run that goes on in the phone's topic doesn't give that topic to the task or to its project", async () => {
+  const sent: string[] = [];
+  deps.sendTurn = async (_, __, { interactionId }) => {
+    sent.push(interactionId!);
+    return {} as ChatMessage;
+  };
+  deps.sessions.isPhoneTopic = async () => true;
+  scheduling = createScheduling(deps);
+  const { id } = await scheduling.facet.create(TASK);
+  turns.begin({ id: 'strict', starter: 'phone', text: '整理发票' }).profile = 'default';
+  await scheduling.facet.runNow(id);
+  failWithoutPermission(id, false);
+  await expect.poll(() => sent).toHaveLength(1);
+  await expect.poll(() => events).toContainEqual(expect.objectContaining({ phase: 'started', runId: sent[0] }));
+  expect(jobOf(id)?.delivery_session_id).not.toBe('s1');
+  expect((await bindings.read()).has('s1')).toBe(false);
+});
+
 test('the conversation of a task says why the repetition of a stopped run could not start', async () => {
   deps.sendTurn = () => Promise.reject(new Error('余额不足'));
   scheduling = createScheduling(deps);
