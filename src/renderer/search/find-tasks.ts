@@ -7,10 +7,10 @@ export function findTasks(candidates: Iterable<Candidate>, keyword: string): Can
   const byTitle: Candidate[] = [];
   const byProject: Candidate[] = [];
   for (const candidate of candidates) {
-    const { conversation, workspaceLabel } = candidate;
+    const { conversation, workspaceLabel, hasProject } = candidate;
     const others = words.filter((word) => !word.test(conversation.title));
     if (others.length === 0) byTitle.push(candidate);
-    else if (others.every((word) => word.test(workspaceLabel))) byProject.push(candidate);
+    else if (hasProject && others.every((word) => word.test(workspaceLabel))) byProject.push(candidate);
   }
   return [...byTitle, ...byProject];
 }

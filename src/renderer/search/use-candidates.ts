@@ -2,10 +2,13 @@ import { useMemo } from 'react';
 import type { Conversation } from '#shared/chat/chat';
 import { useAppStore } from '../store/index.ts';
 import { conversationWorkspaceLabel, isUntitledPhoneTopic } from '../store/sidebar-groups.ts';
+import { isUserSelectableWorkspace } from '../store/workspace-choice.ts';
 
 export interface Candidate {
   conversation: Conversation;
   workspaceLabel: string;
+  /** Whether the user has chosen the workspace. The others have names such as "默认工作空间", which tell nothing. */
+  hasProject?: boolean;
 }
 
 /** The listed tasks by id, newest first. */
@@ -19,7 +22,8 @@ export function useCandidates(): Map<string, Candidate> {
       if (isUntitledPhoneTopic(conversation)) continue;
       const workspace = byId.get(conversation.workspaceId ?? '');
       const workspaceLabel = conversationWorkspaceLabel(conversation, workspace ? [workspace] : []);
-      candidates.set(conversation.id, { conversation, workspaceLabel });
+      const hasProject = workspace && isUserSelectableWorkspace(workspace);
+      candidates.set(conversation.id, { conversation, workspaceLabel, hasProject });
     }
     return candidates;
   }, [conversations, workspaces]);
