@@ -46,5 +46,10 @@ test('a task is out of sight while its row is scrolled away, folded or below the
   const hidden = (id: string, visible = from('b')) => isOutOfSight(layouts, id, visible);
   expect(['a', 'b', 'd', 'e', 'l'].filter((id) => hidden(id))).toEqual(['a', 'e', 'l']);
   expect(hidden('x', from('x'))).toBe(false);
+  // The visible part is known only to the nearest row.
+  for (const shift of [-ROW_HEIGHT / 2, ROW_HEIGHT / 2]) {
+    const { top, bottom } = from('b');
+    expect(hidden('b', { top: top + shift, bottom: bottom + shift })).toBe(false);
+  }
   expect(isOutOfSight(layOutGroups(groups, { B: 'collapsed' }), 'x', from('x'))).toBe(true);
 });

@@ -81,10 +81,12 @@ export function spanOfTask(layouts: GroupLayout[], taskId: string): Span | undef
   return undefined;
 }
 
-/** Whether the user has to unfold or scroll the list to see the whole row of the task. */
+/** Whether the user has to unfold or scroll the list to see the row of the task, or more than half of it. */
 export function isOutOfSight(layouts: GroupLayout[], taskId: string, visible: Span): boolean {
   const row = spanOfTask(layouts, taskId);
-  return !row || row.top < visible.top || row.bottom > visible.bottom;
+  if (!row) return true;
+  const middle = (row.top + row.bottom) / 2;
+  return middle < visible.top || middle > visible.bottom;
 }
 
 /** How far the row or header at this height has moved. Without the row, its group counts. */

@@ -123,8 +123,7 @@ export function TaskList({ groups: latestGroups, menuOwner, onMenu }: TaskListPr
     [layouts, navigate],
   );
 
-  // The drawn span begins up to a row above the overscan.
-  const visible = { top: span.top + OVERSCAN + ROW_HEIGHT, bottom: span.bottom - OVERSCAN };
+  const visible = { top: span.top + OVERSCAN, bottom: span.bottom - OVERSCAN };
   return (
     <>
       <nav
@@ -165,7 +164,7 @@ function useVisibleSpan() {
   const measure = useCallback(() => {
     const { scrollTop, clientHeight } = viewport.current!;
     // In steps of whole rows, so that a slow scroll doesn't render on every pixel.
-    const top = Math.floor(scrollTop / ROW_HEIGHT) * ROW_HEIGHT - OVERSCAN;
+    const top = Math.round(scrollTop / ROW_HEIGHT) * ROW_HEIGHT - OVERSCAN;
     const bottom = top + clientHeight + 2 * OVERSCAN;
     setSpan((current) => (current.top === top && current.bottom === bottom ? current : { top, bottom }));
   }, []);
