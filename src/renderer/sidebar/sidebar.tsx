@@ -53,8 +53,8 @@ export function Sidebar({ pageLinks, onSettings }: { pageLinks: readonly PageLin
     // The page behind a dialog stays.
     if (target.closest('[role="dialog"]')) return;
     if (key === 'n') startNewTask();
-    // The search doesn't cover the files and pages in the dock.
-    else if (!target.closest('[data-own-keys]')) setSearchOpen(true);
+    // The search doesn't cover files and pages that are open, in the dock or beside 我的文件.
+    else if (!target.closest('[data-own-keys], [data-plugin]')) setSearchOpen(true);
   });
   useEffect(() => {
     window.addEventListener('keydown', onKeyDown);
