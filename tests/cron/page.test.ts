@@ -258,10 +258,12 @@ test('a task is edited and deleted', async () => {
 });
 
 test('a change of a one-time task that has run meanwhile is refused, and the form is kept', async () => {
+  const answer = holdModel();
   await page.evaluate((schedule) => zarn.cron.create({ name: '清点', prompt: '列出文件', schedule }), soon());
   await button('清点').click();
   await editor().getByLabel('任务内容').fill('列出新文件');
-  await expect.poll(() => taskNamed('清点')).toBeUndefined();
+  answer();
+  await expect.poll(() => taskNamed('清点'), { timeout: 30_000 }).toBeUndefined();
   await button('保存').click();
   await editor().getByText('任务已经按原来的内容执行，修改没有保存').waitFor();
   expect(await editor().getByLabel('任务内容').inputValue()).toBe('列出新文件');
