@@ -3,7 +3,7 @@ import { useDrawn } from '../../ui/copied-parts.ts';
 import { TaskTurn, type TaskTurnProps } from '../turn/task-turn.tsx';
 import type { OnceVisible } from './once-visible.ts';
 import { TurnHeights } from './turn-heights.ts';
-import { UndrawnQuestion } from './undrawn-question.tsx';
+import { headingOf } from './undrawn-question.ts';
 import styles from './turn-list.module.css';
 
 const heights = new TurnHeights();
@@ -37,8 +37,9 @@ export const LazyTurn = memo(function LazyTurn({ visibility, forceMount, ...prop
       style={{ containIntrinsicHeight: `auto ${heights.estimate(id)}px` }}
       data-drawn={isDrawn}
       data-testid={`chat-turn-${id}`}
+      {...(!isDrawn && headingOf(props.turn.user?.blocks ?? []))}
     >
-      {isDrawn ? <TaskTurn {...props} /> : <UndrawnQuestion blocks={props.turn.user?.blocks ?? []} />}
+      {isDrawn && <TaskTurn {...props} />}
     </section>
   );
 });
