@@ -298,7 +298,7 @@ test('a partial save writes all but what it names', () => {
   const slides = edited(...edit('改一次')).toReversed();
   const { bytes, parts, missing, slides: written } = save(slides, partial, previous);
   expect(Object.keys(parts)).toEqual(['ppt/presentation.xml', FIRST, 'ppt/notesSlides/n.xml']);
-  expect(parts[FIRST]).toMatch(/x="609600".*FF0000.*>改一次<.*>新<[^]*<p:pic>[^]*<a:rPr b="1"\/><a:t>甲</);
+  expect(parts[FIRST]).toMatch(/x="609600".*FF0000.*>改一次<[^]*<p:pic>[^]*>新<[^]*<a:rPr b="1"\/><a:t>甲</);
   expect(parts['ppt/notesSlides/n.xml']).toContain('>改一次<');
   expect(describeWritten(previous.slides, written)).toBe(
     '1 处文字改动、1 处填充改动、1 处位置和大小改动、1 处表格样式改动、1 处新增元素、1 处备注改动、1 处页面顺序改动',

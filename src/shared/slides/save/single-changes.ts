@@ -55,10 +55,11 @@ export function singleChanges({ before, after, pairs, added }: SlideChange): Sin
     });
   });
   const inserted = added.map((element): SingleChange => {
-    const below = after.elements.slice(0, after.elements.indexOf(element)).map(({ slideEditorId }) => slideEditorId);
+    const above = after.elements.slice(after.elements.indexOf(element) + 1).map(({ slideEditorId }) => slideEditorId);
+    // It must not end up below an element whose removal can't be written.
     const apply = ({ elements, ...written }: SlideSnapshot) => {
-      const at = elements.findLastIndex(({ slideEditorId }) => below.includes(slideEditorId)) + 1;
-      return { ...written, elements: elements.toSpliced(at, 0, element) };
+      const at = elements.findIndex(({ slideEditorId }) => above.includes(slideEditorId));
+      return { ...written, elements: elements.toSpliced(at < 0 ? elements.length : at, 0, element) };
     };
     return { kind: '新增元素', apply };
   });
