@@ -734,10 +734,17 @@ test('the list hides the empty source session of a task and dates its conversati
     { session_id: 'source' },
     { session_id: 'asked', last_user_message_at: 7 },
   ];
-  expect(await scheduling.listConversations()).toMatchObject([
+  const listed = [
     { id: 's1', updatedAt: 500_000 },
     { id: 'asked', updatedAt: 7000 },
-  ]);
+  ];
+  expect(await scheduling.listConversations()).toMatchObject(listed);
+  // The gateway is writing the file.
+  await writeFile(join(folder, 'cron_jobs.json'), '{"jobs": [');
+  expect(await scheduling.listConversations()).toMatchObject(listed);
+  // The older form.
+  await writeFile(join(folder, 'cron_jobs.json'), JSON.stringify([{ ...job, updated_at: 600 }]));
+  expect(await scheduling.listConversations()).toMatchObject([{ updatedAt: 600_000 }, listed[1]]);
 });
 
 test('without a gateway, the desktop parks, bills, fires and records a job, and removes a one-time job', async () => {
