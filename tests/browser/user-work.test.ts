@@ -51,6 +51,7 @@ const PAGES: Record<string, () => string> = {
     onchange = ({ target }) => show(target.files)</script>`,
   '/files':
     () => `<a id="download" href="/archive" title="全部文件">下载</a> <a id="invoice" href="/invoice.pdf">发票</a>
+      <a id="scan" href="/scan.pdf">扫描件</a>
     <button id="next" onclick="history.pushState(null, '', '/files/2')">下一页</button>`,
   '/survey': () =>
     `<output></output>${frame('localhost', '/provider', 40, 60)}
@@ -70,13 +71,22 @@ const RED_PDF = `%PDF-1.4
 1 0 0 rg 0 0 600 800 re f   
 endstream endobj
 trailer <</Root 1 0 R>>`;
+const LARGE_PDF = RED_PDF.replace('trailer', (trailer) => ' '.repeat(6_000_000) + trailer);
 let orders = 0;
+let scans = 0;
 const site = createServer((request, response) => {
   const path = request.url!;
   if (path === '/archive') return void response.setHeader('Content-Disposition', 'attachment').end('x');
   if (path === '/invoice.pdf') {
     response.setHeader('X-Frame-Options', 'DENY').setHeader('Content-Type', 'application/pdf');
     return void response.end(RED_PDF);
+  }
+  if (path === '/scan.pdf') {
+    scans += 1;
+    response.setHeader('X-Frame-Options', 'DENY').setHeader('Content-Type', 'application/pdf');
+    response.setHeader('Content-Length', LARGE_PDF.length);
+    // The first response must not be read, because it would pass through the core.
+    return void (scans === 1 ? response.flushHeaders() : response.end(LARGE_PDF));
   }
   if (request.method === 'POST') orders += 1;
   response.setHeader('Content-Type', 'text/html; charset=utf-8');
@@ -94,6 +104,19 @@ const titled = (name: string) => page.getByRole('tab', { name, exact: true }).wa
 const question = () => browserPane(page).getByRole('alertdialog');
 const answer = (name: string) => question().getByRole('button', { name, exact: true }).click();
 const valueOf = async (selector: string) => (await tab.find(selector)).value;
+/** The browser's viewer is an application of its own, and slow to start on a busy computer. */
+const redInTheMiddle = () =>
+  expect
+    .poll(
+      () =>
+        browserPane(page)
+          .locator('canvas')
+          .evaluate((canvas: HTMLCanvasElement) => [
+            ...canvas.getContext('2d')!.getImageData(canvas.width / 2, canvas.height / 2, 1, 1).data,
+          ]),
+      { timeout: 60_000 },
+    )
+    .toEqual([255, 0, 0, 255]);
 const clipboardText = () => page.evaluate(() => navigator.clipboard.readText());
 
 async function click(selector: string): Promise<void> {
@@ -341,14 +364,15 @@ test('a PDF is shown, and so is the tooltip of a link', async () => {
   await expect.poll(() => surface.getAttribute('title')).toBe('全部文件');
   await click('#invoice');
   await titled('invoice.pdf');
-  const pixelInTheMiddle = () =>
-    browserPane(page)
-      .locator('canvas')
-      .evaluate((canvas: HTMLCanvasElement) => [
-        ...canvas.getContext('2d')!.getImageData(canvas.width / 2, canvas.height / 2, 1, 1).data,
-      ]);
-  await expect.poll(pixelInTheMiddle).toEqual([255, 0, 0, 255]);
-});
+  await redInTheMiddle();
+}, 120_000);
+
+test('a large PDF is loaded and shown by the page itself', async () => {
+  await visit(url('/files'), '/files');
+  await click('#scan');
+  await titled('scan.pdf');
+  await redInTheMiddle();
+}, 120_000);
 
 test('lists, files and the clipboard work in frames of other sites', async () => {
   await visit(url('/survey'), '/survey');
