@@ -2,6 +2,7 @@ import { execFileSync } from 'node:child_process';
 import { join } from 'node:path';
 import { expect, test } from 'vitest';
 import type { Operations, ZarnApi } from '#shared/bridge/contract';
+import { ARGUMENTS } from '../../src/core/app/arguments/areas.ts';
 import { computer, fakeProgram, page, setUpJourney } from '../support/journey.ts';
 import { headline, startTask } from '../support/person.ts';
 
@@ -170,4 +171,26 @@ test.runIf(process.platform === 'linux')('every core operation can be called fro
     return failed;
   }, calls);
   expect(failures).toEqual({});
+});
+
+test('no operation answers missing or wrong arguments with a raw TypeError', async () => {
+  const operations = Object.values(ARGUMENTS).flatMap(({ area, create }) =>
+    Object.entries(create()).map(([name, parameters = []]) => ({ area, name, length: parameters.length })),
+  );
+  const answers = await page.evaluate(async (all) => {
+    const api = zarn as unknown as Record<string, Record<string, (...given: unknown[]) => Promise<unknown>>>;
+    const found: string[] = [];
+    for (const { area, name, length } of all) {
+      // Without arguments, these sign out, sign in and open a dialog.
+      if (area === 'auth' || name === 'selectDirectory') continue;
+      for (const value of [undefined, null, 7, {}, [null]]) {
+        const args = Array.from({ length }, () => value);
+        await api[area]![name]!(...args).catch((error: Error) => found.push(`${area}.${name}: ${error.message}`));
+      }
+    }
+    return found;
+  }, operations);
+  expect(answers.length).toBeGreaterThan(operations.length);
+  const raw = /Cannot \w+ |is not (?:a function|iterable|valid JSON)|must be (?:of type|an instance)|Invalid URL/;
+  expect(answers.filter((answer) => raw.test(answer))).toEqual([]);
 });

@@ -11,6 +11,7 @@ import type {
 } from '#shared/files/review';
 import { mapLimited } from '#shared/lib/async';
 import { ZarnError, errorCode, errorMessage } from '#shared/lib/errors';
+import { textOf } from '#shared/lib/fields';
 import { resolveExistingDir } from '../existing-dir.ts';
 import { joinPatches, toReviewDiffFile } from './diff-file.ts';
 import { type RunGit, createGit } from './git.ts';
@@ -114,7 +115,7 @@ export class ReviewGitService {
    * on the same files.
    */
   async switchBranch(root: string, checkoutRef: string, taskFolders: readonly string[] = []): Promise<void> {
-    const ref = checkoutRef.trim();
+    const ref = textOf(checkoutRef) ?? '';
     const remoteName = /^refs\/remotes\/[^/]+\/(.+)/.exec(ref)?.[1];
     const name = remoteName ?? ref.replace(/^refs\/heads\//, '');
     // Git would parse such a name as an option or a range.

@@ -270,10 +270,10 @@ test('creates a local branch for a remote one only once', async () => {
   expect(await service.listBranches(clone)).toMatchObject({ current: 'team/draft', local: [{}, {}] });
 });
 
-test.each(['', ' ', '-f', 'refs/heads/-f', 'refs/remotes/origin/--force', 'main..x', 'a b'])(
+test.each([undefined, '', ' ', '-f', 'refs/heads/-f', 'refs/remotes/origin/--force', 'main..x', 'a b'])(
   'rejects the invalid ref %j',
   async (ref) => {
-    await expect(service.switchBranch(top, ref)).rejects.toThrow('引用无效');
+    await expect(service.switchBranch(top, ref as string)).rejects.toThrow('引用无效');
   },
 );
 

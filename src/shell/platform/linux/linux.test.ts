@@ -152,7 +152,7 @@ describe.runIf(process.platform === 'linux')('Linux platform', () => {
       await platform.openExternal('https://example.com/a b');
       expect(await readFile(join(dir, 'opened'), 'utf8')).toBe('https://example.com/a%20b\n');
       await expect(platform.openExternal('file:///etc/passwd')).rejects.toThrow('file:');
-      await expect(platform.openExternal('--help')).rejects.toThrow();
+      await expect(platform.openExternal('--help')).rejects.toThrow('不支持打开该地址');
     });
     await withProgram('xdg-open', 'exit 2', () => expect(platform.openPath('/missing')).rejects.toThrow('无法打开'));
   });
