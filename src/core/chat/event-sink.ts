@@ -187,6 +187,7 @@ export function createEventSink(deps: EventSinkDeps): (event: FrameworkEvent) =>
     }
     const text = moderationText(event);
     if (text && runId !== undefined) moderation.observeStreamText(runId, text);
-    forward(event, ended);
+    // The window may apply it much later, but shows it among the replies of a team's members, which carry their time.
+    forward(event.type === 'tool' ? { timestamp: Date.now(), ...event } : event, ended);
   };
 }

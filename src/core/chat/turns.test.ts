@@ -193,6 +193,24 @@ test.each([
   expect(steps.find((step) => step.endsWith('notified'))).toBe(notification);
 });
 
+test('tells the window when a tool was called', () => {
+  const { sink, shown } = setUp();
+  const call = {
+    type: 'tool',
+    conversationId: 'c',
+    runId: 'r',
+    toolCallId: 't',
+    toolName: 'x',
+    phase: 'start',
+  } as const;
+  sink(call);
+  sink({ ...call, timestamp: 1 });
+  expect(shown).toEqual([
+    { ...call, timestamp: expect.any(Number) },
+    { ...call, timestamp: 1 },
+  ]);
+});
+
 test('locks the folder until the turn ends or the send is rejected', async () => {
   const { held, framework, chat, sink } = setUp();
   await chat.send('c', '你好', options);

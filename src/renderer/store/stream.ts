@@ -6,6 +6,7 @@ import { mergeConversationMessages, settleRun, withRunAnswer } from '../chat-mod
 import { applyRunEvent, fallbackRun } from '../chat-model/run-events.ts';
 import { isRunActive } from '../chat-model/run.ts';
 import { createStreamEventBatcher } from '../chat-model/stream-batcher.ts';
+import { recordQuestionFromElsewhere } from './asked-experts.ts';
 import type { StoreContext } from './context.ts';
 import { attachQuestion, endQuestion, noteSummonResult } from './questions.ts';
 import { beginStop, endStopRequest } from './stop-requests.ts';
@@ -153,6 +154,9 @@ export function createStreamSlice(context: StoreContext): StreamSlice {
         case 'stopping':
           get().holdQueuedSends(conversationId);
           return beginStop(context, event);
+        case 'lifecycle':
+          applyToRun(event);
+          return recordQuestionFromElsewhere(context, event);
         default:
           return applyToRun(event);
       }

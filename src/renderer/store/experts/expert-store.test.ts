@@ -1,4 +1,5 @@
 import { afterEach, beforeEach, expect, it, vi } from 'vitest';
+import { IPC } from '#shared/bridge/contract';
 import type { Conversation } from '#shared/chat/chat';
 import type { ExpertRecord } from '#shared/skills/experts';
 import type { ExpertPageItem } from '#shared/skills/market';
@@ -147,18 +148,36 @@ it('knows after a restart whom each question went to', async () => {
     core.lastTurn(id).emit({ type: 'delta', text: '好的。' }).emit({ type: 'done' });
     await vi.advanceTimersByTimeAsync(0);
   }
+  async function askOnPhone(runId: string): Promise<void> {
+    const turn = { conversationId: id, runId };
+    core.push(IPC.chat.stream, { ...turn, type: 'lifecycle', phase: 'started', startedAt: Date.now() });
+    core.push(IPC.chat.stream, { ...turn, type: 'done' });
+    await vi.advanceTimersByTimeAsync(0);
+  }
   await ask('问默认助手');
   state().setConversationExpert(id, 'editor', 'agent');
   await ask('问编辑');
+  await askOnPhone('phone-editor');
   await ask('问专家团', core.experts[1]);
+  await askOnPhone('phone-team');
   state().setConversationExpert(id);
   await ask('又问默认助手');
+  await askOnPhone('phone-default');
+  const missed = { conversationId: id, runId: 'phone-without-window', text: '', startedAt: 0, isAskedHere: false };
+  core.missedTurns = [{ ...missed, hasFailed: false }];
+  core.conversations[0]!.expertId = 'editor';
 
-  const { askedExperts } = (await openWindow(core, storage)).state();
+  const { state: stateOfNext } = await openWindow(core, storage);
+  await vi.advanceTimersByTimeAsync(0);
+  const { askedExperts } = stateOfNext();
   expect(askedExperts).toEqual({
     'run-2:user': { id: 'editor', name: '专家editor', isTeam: false },
+    'phone-editor:user': { id: 'editor', name: '专家editor', isTeam: false },
     'run-3:user': { id: 'team', name: '专家team', isTeam: true },
+    'phone-team:user': { id: 'team', name: '专家team', isTeam: true },
     'run-4:user': { isTeam: false },
+    'phone-default:user': { isTeam: false },
+    'phone-without-window:user': { id: 'editor', name: '专家editor', isTeam: false },
   });
 });
 
