@@ -1,4 +1,5 @@
-import { expect, test } from 'vitest';
+import { NumberValueObject } from '@univerjs/engine-formula';
+import { expect, onTestFinished, test, vi } from 'vitest';
 import { openOfficeArchive } from '../../files/office-archive.ts';
 import { loadWorkbook } from '../package/load-workbook.ts';
 import { xlsxOf } from '../testing/xlsx.ts';
@@ -54,4 +55,15 @@ test.each([
   const [alone] = await compute([formula]);
   expect(alone).toBeDefined();
   expect(await compute([formula, formula, formula])).toEqual([alone, alone, alone]);
+});
+
+test('formulas that search the same column share the work', async () => {
+  const compare = vi.spyOn(NumberValueObject.prototype, 'compare');
+  onTestFinished(() => compare.mockRestore());
+  const limits = Array.from({ length: 20 }, (_, index) => 45_000.5 + index);
+  expect(await compute(limits.map((limit) => `COUNTIF(${DATE},">${limit}")`))).toEqual(
+    limits.map((_, index) => ROWS - 1 - index),
+  );
+  // The engine compares each row for the first formula only.
+  expect(compare).toHaveBeenCalledTimes(ROWS);
 });
