@@ -67,7 +67,6 @@ export async function openPhoneSession(
     if (event.type === 'permission-profile') savePermission(event);
     frameworks.emit(event);
   };
-  /** The window saves it too, but it may be closed, and the phone's next turn needs it. */
   const savePermission = ({ conversationId, permissionProfile }: EventOf<'permission-profile'>) => {
     runtime.permissionLimits
       .set(conversationId, permissionProfile)

@@ -101,12 +101,14 @@ it('changes the model of new tasks neither with that of one task nor by opening 
   await vi.waitFor(() => expect(state()).toMatchObject({ environment: '本地', model: 'small' }));
 });
 
-it('tells the other devices only about a permission change that was made here', async () => {
+it('saves only a permission change that was made here, and tells the other devices about it', async () => {
   const { core, state, id } = await openTask();
+  const save = vi.spyOn(core, 'onSetLimit');
   state().setPermissionProfile('full_access', id, { fromRemote: true });
   state().setPermissionProfile('full_access', id);
   state().setPermissionProfile('default', id);
   await vi.waitFor(() => expect(core.topicProfiles).toEqual(['default']));
+  expect(save).toHaveBeenCalledTimes(2);
 });
 
 it('shows the permissions that hold if a choice is refused, and tells no other device about it', async () => {

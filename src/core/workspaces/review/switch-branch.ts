@@ -15,7 +15,7 @@ const REFUSALS: [said: RegExp, reason: (found: string) => string][] = [
   ],
   [/(?:checked out|used by worktree) at '(.+)'/, (folder) => `这个分支已在另一个文件夹中打开：${folder}`],
   [/cannot switch branch/, () => '请先完成或中止正在进行的合并、变基等操作'],
-  [/index\.lock/, () => '仓库被另一个 git 命令锁定'],
+  [/index\.lock/, () => '另一个 git 命令正在使用这个仓库，请等它结束后重试'],
 ];
 
 /** Rejects if a task works in one of these folders on the files that a switch would change. */
