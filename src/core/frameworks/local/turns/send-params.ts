@@ -1,7 +1,7 @@
 import { AGENT_MODES } from '#shared/agent/protocol';
 import type { DevuMode } from '#shared/chat/chat';
 import type { Fields } from '#shared/lib/fields';
-import type { Turn } from './turn.ts';
+import type { AgentTurn } from './turn.ts';
 
 export const TEAM_MODE = 'team';
 
@@ -19,7 +19,7 @@ export function directoryParams(projectDir: string | undefined): Fields {
 }
 
 /** The user may have changed the turn's profile since its last request. */
-export function trustParams({ params, open }: Pick<Turn, 'params' | 'open'>): Fields {
+export function trustParams({ params, open }: Pick<AgentTurn, 'params' | 'open'>): Fields {
   const { project_dir: folder } = params;
   return folder && open.profile === 'full_access' ? { trusted_dirs: [folder] } : {};
 }
