@@ -95,7 +95,7 @@ export const CONNECTOR_INSTRUCTIONS_NOTE =
 
 /** What the question says about one skill or several. */
 export function uninstallText(skills: string): string {
-  return `卸载后，助手不能再使用${skills}。你自己的或改过的技能，可到回收站查找。`;
+  return `卸载后，助手不能再使用${skills}。你自己的或改过的技能，可到回收站还原。`;
 }
 
 export function UninstallConfirmModal({

@@ -1,6 +1,6 @@
 import { chmodSync, cpSync, existsSync, mkdirSync, readFileSync, readdirSync, symlinkSync } from 'node:fs';
 import { rename, writeFile } from 'node:fs/promises';
-import { basename, join } from 'node:path';
+import { basename, join, relative } from 'node:path';
 import { describe, expect, test } from 'vitest';
 import { parse } from 'yaml';
 import { type PackFiles, buildPack, signPack } from '../../../../dev/cloud/gallery/packs.ts';
@@ -180,7 +180,7 @@ describe('a local install', () => {
     const trash = join(dir, 'trash');
     const options = {
       connectorOfSkill: () => undefined,
-      trash: async (path: string) => cpSync(path, join(trash, basename(path)), { recursive: true }),
+      trash: async (path: string) => cpSync(path, join(trash, relative(userRoot, path)), { recursive: true }),
     };
     const install = (path: string) => installLocalSkills(userRoot, path, log, options);
     const add = (file: string, files: PackFiles | string) => {
@@ -190,16 +190,20 @@ describe('a local install', () => {
     return { ...folder, install, add, trash };
   }
 
-  test('puts the version that it replaces into the trash, with what was changed in it', async () => {
-    const { add, skillsDir, trash, read } = setUp();
+  test('puts the version that it replaces into the trash, from which it is restored beside the new one', async () => {
+    const { add, trash, read, userRoot, skillsDir, slugs } = setUp();
     await add('report.zip', skillText('周报'));
     await add('report.zip', skillText('周报'));
     expect(existsSync(trash)).toBe(false);
     writeFiles(skillsDir, { 'report/SKILL.md': skillText('周报', '改过'), 'report/data/seen.json': '[1]' });
     expect(await add('report.zip', skillText('周报', '新版'))).toMatchObject([{ isOldTrashed: true }]);
+    expect(slugs()).toEqual(['report']);
     expect(read('report/SKILL.md')).toBe(skillText('周报', '新版'));
-    expect(readFileSync(join(trash, 'report/SKILL.md'), 'utf8')).toBe(skillText('周报', '改过'));
-    expect(readFileSync(join(trash, 'report/data/seen.json'), 'utf8')).toBe('[1]');
+
+    cpSync(trash, userRoot, { recursive: true });
+    expect(slugs()).toEqual(['report', '周报']);
+    expect(read('周报/SKILL.md')).toMatch(/^---\nname: 周报-2\n[^]*\n改过$/);
+    expect(read('周报/data/seen.json')).toBe('[1]');
   });
 
   test('never replaces a skill of another name, and updates one of the same name', async () => {

@@ -101,7 +101,7 @@ export async function uninstallSkill(
   const skillsDir = resolveDovrinSkillsDir(userRoot);
   if (!origin || (await hasOwnContent(skillDir(userRoot, slug), origin))) {
     const { trashCopy } = await import('./trash.ts');
-    await trashCopy(userRoot, slug, trash);
+    await trashCopy(userRoot, skill, trash);
   }
   await removeSkillDir(skillsDir, slug, log, whileUnused);
   await onUninstalled?.(slug);

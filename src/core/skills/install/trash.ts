@@ -1,9 +1,8 @@
 import { cp } from 'node:fs/promises';
 import { join } from 'node:path';
 import { removePath } from '#core/base';
-import { skillDir } from '../folders.ts';
+import { freeSlug, isValidSkillSlug, resolveDovrinSkillsDir, skillDir } from '../folders.ts';
 import { contentFiles } from '../packs/digests.ts';
-import { createWorkDir } from '../packs/unpack.ts';
 
 /** Moves a folder to the system's trash. */
 export type Trash = (path: string) => Promise<void>;
@@ -12,17 +11,25 @@ export type Trash = (path: string) => Promise<void>;
  * Puts a copy of the installed skill into the trash, without the packages that it has installed. Returns false if there is
  * nothing to keep: the user may have linked the skill from another folder, which stays.
  */
-export async function trashCopy(userRoot: string, slug: string, trash: Trash): Promise<boolean> {
+export async function trashCopy(
+  userRoot: string,
+  { slug, givenName }: { slug: string; givenName: string },
+  trash: Trash,
+  complete?: (copy: string) => Promise<unknown>,
+): Promise<boolean> {
   const installed = skillDir(userRoot, slug);
   const files = await contentFiles(installed);
   if (files.length === 0) return false;
-  const workDir = await createWorkDir(userRoot, 'skill-old');
+  // The trash restores a folder to where it was. From here that installs the skill again. In the trash, the user looks for
+  // the name that they know.
+  const skillsDir = resolveDovrinSkillsDir(userRoot);
+  const copy = join(skillsDir, await freeSlug(skillsDir, isValidSkillSlug(givenName) ? givenName : slug));
   try {
-    const copy = join(workDir, slug);
     for (const file of files) await cp(join(installed, file), join(copy, file));
+    await complete?.(copy);
     await trash(copy);
     return true;
   } finally {
-    await removePath(workDir);
+    await removePath(copy);
   }
 }
