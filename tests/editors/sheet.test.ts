@@ -1129,6 +1129,18 @@ test('cells far below the others are reached by their name, and the file can the
   await files.rewrite('远处.xlsx', xlsxOf([{ name: '新表', rows: [[3]] }]), editor.pane.getByText('新表'));
 });
 
+test('a new version of the file shows the same part of the sheet, whichever cell is selected', async () => {
+  const rows = Array.from({ length: 200 }, (_, row) => [`第 ${row} 项`, row]);
+  const version = (name: string) => xlsxOf([{ name: '表', rows }, { name }]);
+  await open('位置.xlsx', version('初稿'));
+  await editor.select('B3');
+  await files.rewrite('位置.xlsx', version('二稿'), editor.pane.getByText('二稿'));
+  await editor.ready();
+  await expect.poll(() => editor.nameBox.inputValue()).toBe('B3');
+  await editor.canvas.click({ position: { x: 60, y: 30 } });
+  await expect.poll(() => editor.nameBox.inputValue()).toBe('A1');
+});
+
 test('after the undo of a cut to another sheet, a typed text goes to the selected cell', async () => {
   await open('剪切撤销.xlsx', xlsxOf([{ rows: [[1], [2]] }, { rows: [[3], [4]] }]));
   await editor.select('A2');

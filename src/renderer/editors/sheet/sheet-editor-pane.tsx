@@ -1,6 +1,7 @@
 import { useEffect, useEffectEvent, useRef, useState } from 'react';
 import { SerialQueue } from '#shared/lib/async';
 import { errorMessage } from '#shared/lib/errors';
+import type { CellAddress } from '#shared/workbook/address';
 import { SHEET_REFUSED } from '#shared/workbook/grid/protocol';
 import { anchorFromPoint, requestElementComment } from '../../composer/element-comment/request.ts';
 import type { DockPaneProps } from '../../dock/index.ts';
@@ -114,7 +115,8 @@ export function SheetEditorPane(props: DockPaneProps) {
     );
     return () => {
       const cell = grid?.readSelection();
-      if (cell) lastPlace.current = { cell, hasFocus: container.contains(document.activeElement) };
+      if (grid && cell)
+        lastPlace.current = { cell, corner: grid.corner, hasFocus: container.contains(document.activeElement) };
       run.abort();
     };
   }, [container, loadedBuffer, markDirty, setTyping, commentable]);
@@ -163,6 +165,8 @@ export function SheetEditorPane(props: DockPaneProps) {
 
 interface GridPlace {
   cell: SheetSelectionSnapshot;
+  /** The first visible cell. */
+  corner: CellAddress;
   hasFocus: boolean;
 }
 
@@ -174,11 +178,12 @@ async function returnToPlace(
 ): Promise<void> {
   if (!place) return;
   await grid.rendered;
-  const { cell, hasFocus } = place;
+  const { cell, corner, hasFocus } = place;
   const target = { ...cell, order: grid.sheetNames().indexOf(cell.sheetName) };
+  if (signal.aborted || target.order < 0) return;
   // A sheet that has become much shorter would look empty there.
-  if (signal.aborted || target.order < 0 || !grid.isNearContent(target)) return;
-  grid.reveal(target);
+  if (![target, { ...target, ...corner }].every((place) => grid.isNearContent(place))) return;
+  grid.reveal(target, corner);
   // The user may have gone on elsewhere.
   if (hasFocus && document.activeElement === document.body) grid.focus();
 }

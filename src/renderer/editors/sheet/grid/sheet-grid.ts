@@ -7,7 +7,7 @@ import {
   SheetInterceptorService,
 } from '@univerjs/preset-sheets-core';
 import { CommandType, type ICellData, ICommandService, type Nullable } from '@univerjs/presets';
-import { type CellRange, columnLabel } from '#shared/workbook/address';
+import { type CellAddress, type CellRange, columnLabel } from '#shared/workbook/address';
 import { CELL_TYPE, type GridWorkbook, type LoadedWorkbook } from '#shared/workbook/grid/records';
 import type { CellGrid, SheetCellTarget, SheetSelectionSnapshot } from '../cell-access.ts';
 import { computeInWorker } from './calculation.ts';
@@ -198,13 +198,22 @@ export class SheetGrid implements CellGrid {
     return row < sheet.getMaxRows() && column < sheet.getMaxColumns();
   }
 
-  reveal(target: SheetCellTarget): boolean {
+  /** The first visible cell that isn't frozen. */
+  get corner(): CellAddress {
+    const sheet = this.#parts.workbook.getActiveSheet();
+    const { sheetViewStartRow, sheetViewStartColumn } = sheet.getScrollState();
+    const { ySplit, xSplit } = sheet.getFreeze();
+    return { row: sheetViewStartRow + ySplit, column: sheetViewStartColumn + xSplit };
+  }
+
+  /** Selects the cell and scrolls to it, or to `corner`. */
+  reveal(target: SheetCellTarget, corner: CellAddress = target): boolean {
     const { workbook } = this.#parts;
     const sheet = workbook.getSheets()[target.order]!;
     if (sheet.isSheetHidden()) return false;
     workbook.setActiveSheet(sheet);
     this.#cell(target).activate();
-    sheet.scrollToCell(target.row, target.column);
+    sheet.scrollToCell(corner.row, corner.column);
     return true;
   }
 
