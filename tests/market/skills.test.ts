@@ -192,11 +192,17 @@ test.runIf(process.platform === 'linux')('skills are added from a folder and a Z
   await ownCard('公文润色').waitFor();
 });
 
-test('a skill may have any name', async () => {
-  await writeFile(pathOf('any.zip'), buildPack({ 'SKILL.md': skillFile('__proto__') }));
-  await page.evaluate(`zarn.skills.installLocal(${JSON.stringify(pathOf('any.zip'))})`);
+test('a skill may have any name, and is shown as it is when the user returns from another program', async () => {
+  const install = async (content: string) => {
+    await writeFile(pathOf('any.zip'), buildPack({ 'SKILL.md': content }));
+    await page.evaluate(`zarn.skills.installLocal(${JSON.stringify(pathOf('any.zip'))})`);
+  };
+  await install(skillFile('__proto__'));
   await openInstalled();
   await ownCard('__proto__').filter({ hasText: '本地添加' }).waitFor();
+  await install(skillFile('__proto__').replace('自己写的', '后来改过的'));
+  await page.evaluate(() => dispatchEvent(new Event('focus')));
+  await ownCard('__proto__').filter({ hasText: '后来改过的技能' }).waitFor();
 });
 
 test("the market never takes the user's own skill for its own, even if it has the same name", async () => {

@@ -18,6 +18,13 @@ export function useInstalledSkills(): InstalledSkills {
     if (isAgentUp || isFirst.current) void reload();
     isFirst.current = false;
   }, [reload, isAgentUp]);
+  // The user may have edited a skill in another program.
+  useEffect(() => {
+    if (!isAgentUp) return;
+    const refresh = () => void reload();
+    addEventListener('focus', refresh);
+    return () => removeEventListener('focus', refresh);
+  }, [reload, isAgentUp]);
   // A market update changes what is installed.
   useEffect(() => zarn.skills.onUpdateStateChanged(() => void reload()), [reload]);
   useEffect(() => forgetErrors, [forgetErrors]);
