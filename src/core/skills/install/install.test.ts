@@ -201,9 +201,10 @@ describe('a local install', () => {
     expect(read('report/SKILL.md')).toBe(skillText('周报', '新版'));
 
     cpSync(trash, userRoot, { recursive: true });
-    expect(slugs()).toEqual(['report', '周报']);
-    expect(read('周报/SKILL.md')).toMatch(/^---\nname: 周报-2\n[^]*\n改过$/);
-    expect(read('周报/data/seen.json')).toBe('[1]');
+    expect(slugs()).toEqual(['report', '周报-2']);
+    expect(read('周报-2/SKILL.md')).toMatch(/^---\nname: 周报-2\n[^]*\n改过$/);
+    expect(read('周报-2/data/seen.json')).toBe('[1]');
+    expect(await add('report.zip', skillText('周报', '更新版'))).toMatchObject([{ slug: 'report', name: '周报' }]);
   });
 
   test('never replaces a skill of another name, and updates one of the same name', async () => {

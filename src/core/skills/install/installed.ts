@@ -101,7 +101,8 @@ export async function uninstallSkill(
   const skillsDir = resolveDovrinSkillsDir(userRoot);
   if (!origin || (await hasOwnContent(skillDir(userRoot, slug), origin))) {
     const { trashCopy } = await import('./trash.ts');
-    await trashCopy(userRoot, skill, trash);
+    const taken = skills.filter((other) => other !== skill).map((other) => other.name);
+    await trashCopy(userRoot, skill, trash, { taken });
   }
   await removeSkillDir(skillsDir, slug, log, whileUnused);
   await onUninstalled?.(slug);

@@ -87,8 +87,10 @@ async function installSkill(
   const isOldTrashed =
     earlier !== undefined &&
     (await hashDirectory(skillDir(userRoot, slug))) !== (await hashDirectory(root)) &&
-    // Restored, it stands beside its new version, and the agent must tell them apart.
-    (await trashCopy(userRoot, earlier, trash, (copy) => settleName(userRoot, basename(copy), copy)));
+    (await trashCopy(userRoot, earlier, trash, {
+      taken: names,
+      complete: (copy) => settleName(userRoot, basename(copy), copy),
+    }));
   let { name } = about;
   const complete = async (folder: string) => void (name = await settleName(userRoot, slug, folder));
   // Always staged, because the source may be the installed folder itself.

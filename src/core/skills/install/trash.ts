@@ -15,15 +15,15 @@ export async function trashCopy(
   userRoot: string,
   { slug, givenName }: { slug: string; givenName: string },
   trash: Trash,
-  complete?: (copy: string) => Promise<unknown>,
+  { taken, complete }: { taken: string[]; complete?(copy: string): Promise<unknown> },
 ): Promise<boolean> {
   const installed = skillDir(userRoot, slug);
   const files = await contentFiles(installed);
   if (files.length === 0) return false;
   // The trash restores a folder to where it was. From here that installs the skill again. In the trash, the user looks for
-  // the name that they know.
+  // the name that they know. The agent must not take it for a skill that stays installed.
   const skillsDir = resolveDovrinSkillsDir(userRoot);
-  const copy = join(skillsDir, await freeSlug(skillsDir, isValidSkillSlug(givenName) ? givenName : slug));
+  const copy = join(skillsDir, await freeSlug(skillsDir, isValidSkillSlug(givenName) ? givenName : slug, taken));
   try {
     for (const file of files) await cp(join(installed, file), join(copy, file));
     await complete?.(copy);
