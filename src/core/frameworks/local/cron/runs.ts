@@ -166,15 +166,16 @@ export class ScheduledRuns {
     const { log } = this.#deps;
     const failure = isEnd && hasFailed(push) ? this.#blocked.noteFailure() : undefined;
     if (failure) push.content ||= '执行未正常结束';
+    const receivedAt = Date.now();
     this.#pushQueue
-      .run(() => this.#handlePush(push, isEnd, failure))
+      .run(() => this.#handlePush(push, isEnd, receivedAt, failure))
       .catch((error) => log.warn(`[cron] 定时任务的执行未能处理 ${push.runId}: ${formatError(error)}`));
   }
 
-  async #handlePush(push: GatewayCronPush, isEnd: boolean, failure?: Failure): Promise<void> {
+  async #handlePush(push: GatewayCronPush, isEnd: boolean, receivedAt: number, failure?: Failure): Promise<void> {
     const { openRuns, sessions, sink, signal, onChange } = this.#deps;
     if (signal.aborted) return;
-    const { runId, startedAt } = await this.#identify(push, isEnd);
+    const { runId, startedAt } = await this.#identify(push, isEnd, receivedAt);
     if (signal.aborted) return;
     // A run may be pushed again for each conversation that receives its result.
     const ended = this.#ended.get(runId);
@@ -325,25 +326,29 @@ export class ScheduledRuns {
   }
 
   /** A push may lack the run's id, and a run's start may never have been pushed. Then the gateway's list knows both. */
-  async #identify(push: GatewayCronPush, isEnd: boolean): Promise<{ runId: string; startedAt: number }> {
+  async #identify(
+    push: GatewayCronPush,
+    isEnd: boolean,
+    receivedAt: number,
+  ): Promise<{ runId: string; startedAt: number }> {
     const { jobId, runId, isPlaceholder, content } = push;
     const hasId = runId !== jobId;
     const seen = this.#deps.openRuns.all().filter(({ turn }) => turn.state !== 'sending');
     const open = seen.find(({ job, turn }) => (hasId ? turn.id === runId : job.id === jobId))?.turn;
-    const now = Date.now();
     if (open && (hasId || !isEnd)) return { runId: open.id, startedAt: open.startedAt };
-    if (hasId && isPlaceholder) return { runId, startedAt: now };
+    if (hasId && isPlaceholder) return { runId, startedAt: receivedAt };
     const runs = await this.#deps.listRuns({ taskId: jobId, limit: NEWEST_RUNS }).catch(() => []);
-    if (hasId) return { runId, startedAt: runs.find(({ id }) => id === runId)?.startedAt ?? now };
-    // The job's previous run may still be at work, so the one that has just ended comes first.
-    const justEnded = runs.filter(({ finishedAt = 0 }) => now - finishedAt < JUST_ENDED_MS);
+    if (hasId) return { runId, startedAt: runs.find(({ id }) => id === runId)?.startedAt ?? receivedAt };
+    // The job's previous run may still be at work, so the one that has just ended comes first. The push may have waited
+    // for others since then.
+    const justEnded = runs.filter(({ finishedAt = 0 }) => receivedAt - finishedAt < JUST_ENDED_MS);
     const listed =
       justEnded.find(({ id }) => !this.#ended.get(id)) ??
       justEnded.find(({ id }) => this.#ended.get(id)?.content === content) ??
       open ??
       runs.find(({ finishedAt }) => finishedAt === undefined) ??
       justEnded[0];
-    return { runId: listed?.id ?? randomUUID(), startedAt: listed?.startedAt ?? now };
+    return { runId: listed?.id ?? randomUUID(), startedAt: listed?.startedAt ?? receivedAt };
   }
 }
 

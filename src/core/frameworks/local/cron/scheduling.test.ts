@@ -368,6 +368,25 @@ test('a run that is pushed twice is shown and reported once', async () => {
   await expect.poll(() => report.mock.calls.map(([run]) => run.runId)).toEqual(['r1', 'r2']);
 });
 
+test('an end that is pushed again without the id of its run is recognised, even if the first one has kept it waiting', async () => {
+  const { id } = await scheduling.facet.create(TASK);
+  const finishedAt = Date.now();
+  const run = { id: 'r1', taskId: id, startedAt: finishedAt - 1000, finishedAt, status: 'failed' as const };
+  const listRuns = vi.spyOn(rpc, 'listRuns').mockResolvedValue([run]);
+  vi.useFakeTimers({ toFake: ['Date'], now: finishedAt });
+  deps.sessions.correctCronSessionTitle = async () => void vi.setSystemTime(finishedAt + 10_000);
+  try {
+    push(id, id, 'failed', '没有权限');
+    push(id, id, 'failed', '没有权限');
+    push(id, 'r2', 'success', '好');
+    await expect.poll(() => events).toContainEqual({ type: 'done', conversationId: 's1', runId: 'r2' });
+    expect((await scheduling.transcripts('s1')).map(({ runId }) => runId)).toEqual(['r1', 'r2']);
+  } finally {
+    vi.useRealTimers();
+    listRuns.mockRestore();
+  }
+});
+
 test('a run that was skipped because the last one is at work is not reported, and never counts as broken off', async () => {
   const { id } = await scheduling.facet.create(TASK);
   const report = vi.spyOn(deps.reports, 'reportGatewayCronToCloud');
