@@ -231,6 +231,9 @@ test('a schedule that would not fire as chosen is refused, and the form is kept'
     .fill(`${new Date().getFullYear() + 2}-06-01`);
   await expectRefusal('执行时间请选择在一年以内');
   await editor().getByText('按间隔').click();
+  await editor().getByLabel('间隔', { exact: true }).fill('');
+  await page.keyboard.type('1.5');
+  await editor().getByText('间隔时间须为整数').waitFor();
   await pick('单位', '分钟');
   await editor().getByLabel('间隔', { exact: true }).fill('90');
   await expectRefusal('间隔时间最大59分钟');

@@ -45,6 +45,7 @@ export function missingInput(form: ScheduleForm): string | undefined {
   if (form.kind === 'once') return buildSchedule(form) ? undefined : '请选择日期';
   if (form.kind !== 'interval') return undefined;
   if (!(form.value >= 1)) return '间隔时间至少为 1';
+  if (!Number.isInteger(form.value)) return '间隔时间须为整数';
   return !form.windowStart === !form.windowEnd ? undefined : '请同时选择开始时间和结束时间';
 }
 

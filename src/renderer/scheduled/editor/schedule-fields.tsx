@@ -80,6 +80,14 @@ export function ScheduleFields({ form, flavour, onChange }: FieldsProps<Schedule
 
 function IntervalFields({ form, flavour, onChange }: FieldsProps<IntervalForm>) {
   const { value, unit, windowStart = '', windowEnd = '' } = form;
+  // Kept as typed: a field that drops the point turns 1.5 hours into 15.
+  const [text, setText] = useState(Number.isNaN(value) ? '' : String(value));
+
+  function changeValue(typed: string): void {
+    setText(typed);
+    onChange({ ...form, value: Number(typed.normalize('NFKC').trim() || NaN) });
+  }
+
   return (
     <>
       <div className={styles.row}>
@@ -89,8 +97,8 @@ function IntervalFields({ form, flavour, onChange }: FieldsProps<IntervalForm>) 
           inputMode="numeric"
           maxLength={4}
           style={{ width: 72 }}
-          value={Number.isNaN(value) ? '' : value}
-          onChange={({ target }) => onChange({ ...form, value: Number.parseInt(target.value.normalize('NFKC'), 10) })}
+          value={text}
+          onChange={({ target }) => changeValue(target.value)}
         />
         <FieldSelect
           label="单位"

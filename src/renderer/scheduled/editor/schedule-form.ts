@@ -61,7 +61,7 @@ export function buildSchedule(
 
 function intervalFromForm(form: IntervalForm, flavour: Flavour): IntervalSchedule | undefined {
   const { value, unit, weekdays = ALL_WEEKDAYS } = form;
-  if (!Number.isFinite(value) || value < 1 || validateIntervalValue(value, unit) || weekdays.length === 0)
+  if (!Number.isInteger(value) || value < 1 || validateIntervalValue(value, unit) || weekdays.length === 0)
     return undefined;
   const everyMs = value * (unit === 'hours' ? HOUR_MS : MINUTE_MS);
   const schedule: IntervalSchedule = { kind: 'interval', everyMs, ...(!isAllWeekdays(weekdays) && { weekdays }) };
