@@ -582,6 +582,25 @@ test('what cannot be saved is not offered or is named, and a save of the rest ke
   await discard('拒绝.pptx');
 });
 
+test('moved slides show their new page numbers, and Ctrl+S saves them after a click on the tab', async () => {
+  const number = richTextBox('<a:p><a:fld id="{1}" type="slidenum"><a:t>9</a:t></a:fld></a:p>');
+  await open('页码.pptx', deckOf([title('先讲') + number, title('后讲') + number]));
+  const shown = () => editor.stage.locator('[id^="editable-element-"]').allInnerTexts();
+  await editor.thumbnail(2).click();
+  await expect.poll(shown).toEqual(['后讲', '2']);
+  await editor.thumbnail(2).press('Alt+ArrowUp');
+  await expect.poll(shown).toEqual(['后讲', '1']);
+  await editor.thumbnail(2).click();
+  await expect.poll(shown).toEqual(['先讲', '2']);
+
+  await editor.button('插入文本框').dblclick();
+  await page.keyboard.insertText('一个');
+  await expect.poll(shown).toEqual(['先讲', '2', '一个']);
+  await page.getByRole('tab', { name: '页码.pptx' }).click();
+  await page.keyboard.press('Control+s');
+  await editor.state.getByText('已保存').waitFor();
+});
+
 test('a commented element is rewritten by the agent, unless the file was reloaded since', async () => {
   await open('评论.pptx', DECK);
   const tab = await dockTabId(env, '评论.pptx');

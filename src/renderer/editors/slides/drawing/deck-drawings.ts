@@ -31,6 +31,12 @@ interface SourceSlide {
   parts?: { shapes: Map<string, LooseShape[]>; empty: string };
 }
 
+interface DrawOptions {
+  /** Where the slide is now, for its page number. */
+  slideIndex?: number;
+  onNavigate?: Navigate;
+}
+
 /** Where an element came from. It outlives its editor, so that a copy can be drawn in another one. */
 export interface Origin {
   /** As it was loaded. */
@@ -40,7 +46,8 @@ export interface Origin {
   afterSave(written: EditorElement): Origin;
   /** Whether the shape has a place for text. */
   holdsText(): boolean;
-  draw(current: EditorElement, hidesText: boolean, onNavigate?: Navigate): SlideHandle | undefined;
+  hasPageNumber(): boolean;
+  draw(current: EditorElement, options: DrawOptions & { hidesText: boolean }): SlideHandle | undefined;
 }
 
 const EMU_PER_PIXEL = 9525;
@@ -101,14 +108,14 @@ export class DeckDrawings {
   /** The background, with the shapes of the layout and the master. */
   drawBackdrop(
     { sourceId, background }: Pick<EditorSlide, 'sourceId' | 'background'>,
-    onNavigate?: Navigate,
+    { slideIndex, onNavigate }: DrawOptions = {},
   ): SlideHandle {
     const slide = this.#slides.get(sourceId) ?? this.#slides.get('slide-1')!;
     const { empty } = partsOf(slide);
     const info = backgroundInfo(background);
     const isChanged = info.signature !== backgroundInfo(slide.loaded.background).signature;
     const xml = (isChanged && patchSlideBackground(empty, info, ADDED_PICTURE)) || empty;
-    const { model, data } = this.#read(slide, xml, isChanged ? info.image : undefined);
+    const { model, data } = this.#read(slide, xml, { slideIndex, picture: isChanged ? info.image : undefined });
     return drawSlide(this.#source.renderer, model, data, onNavigate);
   }
 
@@ -147,9 +154,10 @@ export class DeckDrawings {
         element,
         saved,
         holdsText: () => Boolean(findElement(shapeOf()?.xml ?? '', 'p:txBody')),
-        draw: (current, hidesText, onNavigate) => {
+        hasPageNumber: () => /<a:fld\b[^<>]*\stype="slidenum"/i.test(shapeOf()?.xml ?? ''),
+        draw: (current, options) => {
           const shape = edited(current);
-          return shape && this.#drawShape(slide, shape, current, { hidesText, onNavigate });
+          return shape && this.#drawShape(slide, shape, current, options);
         },
         afterSave(written) {
           const shape = edited(written);
@@ -165,12 +173,12 @@ export class DeckDrawings {
     slide: SourceSlide,
     shape: LooseShape,
     element: EditorElement,
-    { hidesText, picture, onNavigate }: { hidesText?: boolean; picture?: string; onNavigate?: Navigate },
+    { hidesText, onNavigate, ...options }: DrawOptions & { hidesText?: boolean; picture?: string },
   ) {
     const xml = editFirst(partsOf(slide).empty, 'p:cSld', (common) =>
       withContent(common, `${NO_BACKGROUND}<p:spTree>${numberLists(shape.xml)}</p:spTree>`),
     );
-    const { model, data } = this.#read(slide, xml ?? '', picture);
+    const { model, data } = this.#read(slide, xml ?? '', options);
     const [node] = data.nodes;
     if (!node) return undefined;
     const placed = {
@@ -197,16 +205,20 @@ export class DeckDrawings {
     return handle;
   }
 
-  /** `pictureUrl` is a picture that the file doesn't have yet. */
-  #read(slide: SourceSlide, sourceXml: string, pictureUrl?: string) {
+  /** `picture` is the address of one that the file doesn't have yet. */
+  #read(slide: SourceSlide, sourceXml: string, options: { slideIndex?: number; picture?: string }) {
+    const { index } = slide.data;
+    const { slideIndex = index, picture } = options;
     let { model } = this.#source;
+    // The renderer counts from here to the slide's place in the file, which links to other slides need unchanged.
+    model = { ...model, firstSlideNum: (model.firstSlideNum ?? 1) + slideIndex - index };
     const data = { ...slide.data, sourceXml, nodes: [], nodesMaterialized: false } as SlideData;
     data.placeholderInheritanceResolved = false;
-    const picture = pictureUrl && parseImageDataUrl(pictureUrl);
-    if (picture) {
-      const name = `media/${ADDED_PICTURE}.${picture.extension}`;
+    const image = picture && parseImageDataUrl(picture);
+    if (image) {
+      const name = `media/${ADDED_PICTURE}.${image.extension}`;
       data.rels = new Map(data.rels).set(ADDED_PICTURE, { type: 'image', target: `../${name}` });
-      model = { ...model, media: new Map(model.media).set(`ppt/${name}`, picture.bytes) };
+      model = { ...model, media: new Map(model.media).set(`ppt/${name}`, image.bytes) };
     }
     this.#source.renderer.materializeSlideNodes(model, data);
     return { model, data };

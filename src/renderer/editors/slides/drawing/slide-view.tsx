@@ -1,4 +1,4 @@
-import { type CSSProperties, memo, type ReactNode, useMemo, useState } from 'react';
+import { type CSSProperties, createContext, memo, type ReactNode, use, useMemo, useState } from 'react';
 import { officeFontStack } from '#shared/files/office-fonts';
 import { CANVAS_WIDTH, type EditorElement, type EditorSlide } from '#shared/slides/model';
 import type { Navigate } from '../../../previews/slides/document/pptx-document.ts';
@@ -10,6 +10,7 @@ import { Drawing } from './drawing.tsx';
 import styles from './drawing.module.css';
 
 const FONT_FAMILY = officeFontStack();
+const SlideIndex = createContext(0);
 const PLACE = { left: 0, top: 0, rotate: 0, sourceId: '', src: '' };
 
 export function boxStyle(element: EditorElement): CSSProperties {
@@ -30,19 +31,23 @@ interface ElementContentProps {
 }
 
 export function ElementContent({ element, drawings, isResizing, textEditor, onNavigate }: ElementContentProps) {
+  const slideIndex = use(SlideIndex);
   const [drawn, setDrawn] = useState(element);
   if (drawn !== element && !isResizing) setDrawn(element);
   const origin = drawings.origins.get(element.id);
   const hidesText = Boolean(textEditor);
   const drawsOwnText = useMemo(() => !origin?.holdsText(), [origin]);
+  const hasPageNumber = useMemo(() => origin?.hasPageNumber(), [origin]);
   const look = { ...drawn, ...PLACE, ...(hidesText && { content: '', text: undefined }) };
   const stretch = (now: number, then: number) => drawings.scale * (then > 0 ? now / then : 1);
   return (
     <>
       {origin || element.type === 'image' ? (
         <Drawing
-          version={JSON.stringify(look)}
-          draw={() => (origin ? origin.draw(drawn, hidesText, onNavigate) : drawings.drawAddedPicture(drawn))}
+          version={JSON.stringify([look, hasPageNumber && slideIndex])}
+          draw={() =>
+            origin ? origin.draw(drawn, { hidesText, slideIndex, onNavigate }) : drawings.drawAddedPicture(drawn)
+          }
           transform={`scale(${stretch(element.width, drawn.width)}, ${stretch(heightOf(element), heightOf(drawn))})`}
           isLive={!!onNavigate}
         />
@@ -56,6 +61,7 @@ export function ElementContent({ element, drawings, isResizing, textEditor, onNa
 
 interface SlideFrameProps {
   slide: EditorSlide;
+  slideIndex: number;
   drawings: DeckDrawings;
   ratio: number;
   /** Pixels per canvas unit. */
@@ -65,7 +71,7 @@ interface SlideFrameProps {
 
 /** The slide's backdrop. Its children are placed in canvas units. */
 export function SlideFrame(props: SlideFrameProps & { children: ReactNode }) {
-  const { slide, drawings, ratio, scale, onNavigate, children } = props;
+  const { slide, slideIndex, drawings, ratio, scale, onNavigate, children } = props;
   const { sourceId, background } = slide;
   const backdrop = useMemo(() => ({ sourceId, background }), [sourceId, background]);
   const size = { width: CANVAS_WIDTH, height: CANVAS_WIDTH * ratio };
@@ -73,11 +79,11 @@ export function SlideFrame(props: SlideFrameProps & { children: ReactNode }) {
     <div className={styles.slide} style={{ ...size, transform: `scale(${scale})`, fontFamily: FONT_FAMILY }}>
       <Drawing
         version={backdrop}
-        draw={() => drawings.drawBackdrop(backdrop, onNavigate)}
+        draw={() => drawings.drawBackdrop(backdrop, { slideIndex, onNavigate })}
         transform={`scale(${drawings.scale})`}
         isLive={!!onNavigate}
       />
-      {children}
+      <SlideIndex value={slideIndex}>{children}</SlideIndex>
     </div>
   );
 }

@@ -90,7 +90,7 @@ function Toolbar({ zoom, onZoom, hasPanel, onTogglePanel }: ToolbarProps) {
     <div ref={bar} className={styles.toolbar}>
       <IconButton icon={Undo2} label="撤销" disabled={!canUndo} onClick={keepingFocus(editor.undo)} />
       <IconButton icon={Redo2} label="重做" disabled={!canRedo} onClick={keepingFocus(editor.redo)} />
-      <IconButton icon={Type} label="插入文本框" onClick={() => insertTextBox(editor)} />
+      <IconButton icon={Type} label="插入文本框" onClick={() => insertTextBox(editor)} data-once />
       <IconButton icon={ImagePlus} label="插入图片" onClick={() => picker.current!.click()} />
       <input
         ref={picker}

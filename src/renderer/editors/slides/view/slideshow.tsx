@@ -93,6 +93,7 @@ export function Slideshow({ onClose }: { onClose(slideIndex: number): void }) {
           <div key={slide.id} ref={page} className={styles.showPage} style={{ width, height: width * ratio }}>
             <SlideView
               slide={slide}
+              slideIndex={index}
               drawings={editor.drawings}
               ratio={ratio}
               scale={width / CANVAS_WIDTH}

@@ -25,6 +25,7 @@ const HANDLES = '.moveable-control-box';
 export function Stage({ zoom, isPicking }: { zoom: number; isPicking: boolean }) {
   const editor = useEditor();
   const slide = useSlide();
+  const slideIndex = useEditorState((state) => state.slideIndex);
   const isTyping = useEditorState((state) => state.isTyping);
   const ref = useRef<HTMLDivElement>(null);
   const moveable = useRef<Moveable>(null);
@@ -105,7 +106,14 @@ export function Stage({ zoom, isPicking }: { zoom: number; isPicking: boolean })
     >
       <div ref={setContainer} className={styles.surround} style={{ padding: MARGIN }}>
         <div className={styles.page} style={{ width: CANVAS_WIDTH * scale, height: CANVAS_WIDTH * ratio * scale }}>
-          <SlideFrame key={slide.id} slide={slide} drawings={editor.drawings} ratio={ratio} scale={scale}>
+          <SlideFrame
+            key={slide.id}
+            slide={slide}
+            slideIndex={slideIndex}
+            drawings={editor.drawings}
+            ratio={ratio}
+            scale={scale}
+          >
             {slide.elements.map((element) => (
               <EditableElement key={element.id} element={element} />
             ))}

@@ -111,7 +111,15 @@ const Thumbnail = memo(function Thumbnail({ slide, index, isCurrent, onMenu }: T
         style={{ width: WIDTH, height: WIDTH * ratio }}
         inert
       >
-        {isNear && <SlideView slide={shown} drawings={editor.drawings} ratio={ratio} scale={WIDTH / CANVAS_WIDTH} />}
+        {isNear && (
+          <SlideView
+            slide={shown}
+            slideIndex={index}
+            drawings={editor.drawings}
+            ratio={ratio}
+            scale={WIDTH / CANVAS_WIDTH}
+          />
+        )}
       </div>
     </div>
   );
