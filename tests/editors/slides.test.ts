@@ -222,6 +222,12 @@ test('every kind of change that a save can write is there on reopening', async (
   await show.waitFor({ state: 'detached' });
 });
 
+test('a slide says if the slide show leaves out its animations', async () => {
+  const timing = '<p:timing><p:tnLst><p:spTgt spid="2"/></p:tnLst></p:timing>';
+  await open('动画.pptx', deckOf([title('答案')], undefined, timing));
+  await editor.pane.getByText('第 1 / 1 页 · 该页的动画在这里放映时不播放').waitFor();
+});
+
 test('a slide show skips hidden slides, follows links, and goes on when the file changes', async () => {
   const toLast = textShape('到末页', [80, 400, 300, 80], { link: '" action="ppaction://hlinkshowjump?jump=lastslide' });
   // Some programs put placeholders that were left empty over the content.
@@ -498,6 +504,10 @@ test('a numbered list is numbered anew when an item is added', async () => {
   await page.keyboard.press('End');
   await page.keyboard.press('Enter');
   await page.keyboard.insertText('新');
+  const lines = editor.stage.getByRole('textbox').locator('p');
+  expect(await lines.evaluateAll((all) => all.map((line) => getComputedStyle(line).listStyleType))).toEqual(
+    Array.from({ length: 4 }, () => 'decimal'),
+  );
   await page.keyboard.press('Escape');
   await editor.element(/1\.\s*甲\s*2\.\s*乙\s*3\.\s*新\s*4\.\s*丙/).waitFor();
   await editor.save();

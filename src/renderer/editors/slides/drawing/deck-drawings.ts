@@ -85,7 +85,7 @@ export class DeckDrawings {
   }
 
   /** Whether another program animated the slide, in ways that the editor can neither show nor keep. */
-  hasForeignAnimations({ sourceId }: EditorSlide): boolean {
+  hasForeignAnimations({ sourceId }: Pick<EditorSlide, 'sourceId'>): boolean {
     return readSlideAnimations(this.#slides.get(sourceId)?.xml ?? '') === null;
   }
 

@@ -1,4 +1,4 @@
-import { useEffect, useEffectEvent, useRef, useState } from 'react';
+import { useEffect, useEffectEvent, useMemo, useRef, useState } from 'react';
 import { useStore } from 'zustand';
 import { zarn } from '../../../bridge/zarn.ts';
 import { anchorFromPoint, requestElementComment } from '../../../composer/element-comment/request.ts';
@@ -116,5 +116,9 @@ export function PptEditorPane(props: DockPaneProps) {
 }
 
 function SlideCount({ editor }: { editor: SlideEditor }) {
-  return useStore(editor.store, ({ slideIndex, slides }) => `第 ${slideIndex + 1} / ${slides.length} 页`);
+  const count = useStore(editor.store, ({ slideIndex, slides }) => `第 ${slideIndex + 1} / ${slides.length} 页`);
+  const sourceId = useStore(editor.store, ({ slideIndex, slides }) => slides[slideIndex]!.sourceId);
+  const hasAnimations = useMemo(() => editor.drawings.hasForeignAnimations({ sourceId }), [editor, sourceId]);
+  // Or the answers on a slide would be shown to the audience at once, unexpectedly.
+  return hasAnimations ? `${count} · 该页的动画在这里放映时不播放` : count;
 }

@@ -4,9 +4,10 @@ import { retype } from '#shared/slides/retype';
 
 const EMPHASIS = ['font-weight', 'font-style', 'text-decoration-line'];
 const PARAGRAPH_STYLES = [
-  ...'text-align line-height margin-top margin-bottom margin-left text-indent'.split(' '),
+  ...'text-align line-height margin-top margin-bottom margin-left text-indent list-style-type'.split(' '),
   ...EMPHASIS,
 ];
+const LIST_INDENT_EM = 1.35;
 const RUN_STYLES = ['color', 'font-size', 'font-family', 'letter-spacing', 'vertical-align', ...EMPHASIS];
 
 const allowed = (properties: string[]) => (source: HTMLElement) => ({
@@ -18,6 +19,18 @@ const allowed = (properties: string[]) => (source: HTMLElement) => ({
 });
 const attrs = { style: { default: '' } };
 
+/** The parser puts paragraphs with a bullet or a number into lists, without the indent. */
+function paragraphAttributes(source: HTMLElement) {
+  let [depth, list] = [0, source.closest('ul, ol')];
+  for (; list; list = list.parentElement!.closest('ul, ol')) {
+    depth += 1;
+    source.style.marginLeft = `${depth * LIST_INDENT_EM}em`;
+    // Only the outermost list can be counted without its numbers in the file.
+    source.style.listStyleType = depth === 1 && list.matches('ol') ? 'decimal' : 'disc';
+  }
+  return allowed(PARAGRAPH_STYLES)(source);
+}
+
 /** HTML from a file is unsafe. Reading it through this schema keeps only text and the listed styles. */
 export const schema = new Schema({
   nodes: {
@@ -25,7 +38,7 @@ export const schema = new Schema({
     paragraph: {
       content: 'inline*',
       attrs,
-      parseDOM: [{ tag: 'p', getAttrs: allowed(PARAGRAPH_STYLES) }],
+      parseDOM: [{ tag: 'p', getAttrs: paragraphAttributes }],
       toDOM: (node) => ['p', node.attrs, 0],
     },
     text: { group: 'inline' },
