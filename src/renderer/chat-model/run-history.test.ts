@@ -105,3 +105,14 @@ test('a run that is rebuilt from history keeps its compactions', () => {
     { text: '后半' },
   ]);
 });
+
+test("a joined run keeps the times of its calls, which order them among the replies of a team's members", () => {
+  const parts = [500, 2000].map((time) =>
+    stored('r1:assistant', '', {
+      blocks: [{ type: 'tool_use', toolName: 'assign_task', toolCallId: `t${time}` }],
+      createdAt: startedAt + time,
+    }),
+  );
+  const { tools } = rebuildJoinedRun({ ...run, joinedMidway: true }, [question, ...parts]);
+  expect(tools).toMatchObject([{ startedAt: startedAt + 500 }, { startedAt: startedAt + 2000 }]);
+});

@@ -23,8 +23,8 @@ export function isStreamFresh(run: ChatRun, now = Date.now()): boolean {
  */
 export function rebuildJoinedRun<R extends ChatRun | undefined>(run: R, messages: readonly ChatMessage[]): R | ChatRun {
   if (!isRunActive(run) || !run.joinedMidway) return run;
-  const events = answerOf(turnIdsOfRun(run), messages).flatMap(({ blocks, memberName }) =>
-    (memberName ? [] : blocks).flatMap((block) => eventsFromBlock(run, block)),
+  const events = answerOf(turnIdsOfRun(run), messages).flatMap(({ blocks, memberName, createdAt }) =>
+    (memberName ? [] : blocks).flatMap((block) => eventsFromBlock(run, block, createdAt)),
   );
   if (events.length === 0) return run;
   const historyLength = events.reduce((sum, event) => sum + (event.type === 'delta' ? event.text.length : 0), 0);
@@ -35,7 +35,7 @@ export function rebuildJoinedRun<R extends ChatRun | undefined>(run: R, messages
   return { ...run, ...content, historyLength };
 }
 
-function eventsFromBlock({ conversationId }: ChatRun, block: ChatBlock): ChatStreamEvent[] {
+function eventsFromBlock({ conversationId }: ChatRun, block: ChatBlock, timestamp: number): ChatStreamEvent[] {
   switch (block.type) {
     case 'text':
       if (block.trace === 'compact') {
@@ -49,7 +49,7 @@ function eventsFromBlock({ conversationId }: ChatRun, block: ChatBlock): ChatStr
     case 'tool_use':
     case 'tool_result': {
       const { toolName = '', toolCallId = toolName, isError } = block;
-      const call = { type: 'tool' as const, conversationId, toolName, toolCallId, isError };
+      const call = { type: 'tool' as const, conversationId, toolName, toolCallId, isError, timestamp };
       if (block.type === 'tool_result') {
         const { toolOutput: output, dynamicExpertTeam, expertHandoff } = block;
         return [{ ...call, phase: 'result', output, dynamicExpertTeam, expertHandoff }];
