@@ -15,6 +15,7 @@ import {
   findCronWorkspaces,
   findMissingRows,
   isRecentlyActive,
+  isTeamConversation,
   keepUnchangedRows,
   mergeConversationsByEnv,
 } from './conversation-rows.ts';
@@ -117,6 +118,10 @@ export function createConversationListSlice(context: StoreContext): Conversation
     // While the local agent is starting, its conversations must not count as gone.
     const conversationsLoaded = wasLoaded || listing.readEnvironments.includes('本地');
     set({ conversations: keepUnchangedRows(previous, rows), conversationsLoaded });
+    const teamIds = new Set(previous.filter(isTeamConversation).map(({ id }) => id));
+    // A history that was read before lacks what the members said, and the times of the lead's steps.
+    const newTeams = rows.filter((row) => isTeamConversation(row) && !teamIds.has(row.id) && hasMessages(row.id));
+    for (const { id } of newTeams) void get().rereadConversationMessages(id);
     const listedIds = new Set(rows.map(({ id }) => id));
     const dropped = new Set(wasLoaded ? previous.flatMap(({ id }) => (listedIds.has(id) ? [] : [id])) : []);
     for (const id of dropped) get().invalidateConversationSend(id);

@@ -43,6 +43,13 @@ it('loads older pages up to the beginning', async () => {
   expect(state().messages).toBe(messages);
 });
 
+it('reads a task again, as a whole, if the list tells later that it is a team task', async () => {
+  const { core, state, shown } = await openLongTask();
+  core.conversations[0]!.expertType = 'team';
+  await state().refreshConversations();
+  await expect.poll(shown).toMatch(/^old-1 .* old-9$/);
+});
+
 it('leaves no gap when many turns were added elsewhere', async () => {
   const { core, state, id, shown } = await openLongTask();
   store(core, id, 10, 15);
