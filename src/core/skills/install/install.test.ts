@@ -1,4 +1,4 @@
-import { chmodSync, cpSync, existsSync, mkdirSync, readFileSync, readdirSync, symlinkSync } from 'node:fs';
+import { chmodSync, cpSync, existsSync, mkdirSync, readFileSync, readdirSync, rmSync, symlinkSync } from 'node:fs';
 import { rename, writeFile } from 'node:fs/promises';
 import { basename, join, relative } from 'node:path';
 import { describe, expect, test } from 'vitest';
@@ -10,7 +10,7 @@ import { verifyPackSignature } from '../packs/signature.ts';
 import { createWorkDir, sweepWorkDirs } from '../packs/unpack.ts';
 import { createUserFolder, skillText, writeFiles } from '../testing/user-folder.ts';
 import { parseSkillFrontmatter, withReadableFrontmatter } from './front-matter.ts';
-import { addFolderDetails, readSkillStatus, setSkillEnabled, uninstallSkill } from './installed.ts';
+import { addFolderDetails, readSkillStatus, scanNamedSkills, setSkillEnabled, uninstallSkill } from './installed.ts';
 import { installLocalSkills, toSkillSlug } from './local-install.ts';
 import { type InstallHooks, installMarketSkill } from './market-install.ts';
 import { renameNamesakes } from './settle-name.ts';
@@ -414,17 +414,24 @@ test('an uninstall deletes this skill and none of the same name, spares built-in
 });
 
 test("an uninstall keeps the user's own skill, and one that they have changed, in the trash", async () => {
-  const { userRoot, skillsDir, log, slugs } = createUserFolder();
+  const { userRoot, skillsDir, log, slugs, read } = createUserFolder();
   const names = ['mine', 'changed', 'extended', 'unchanged'];
   for (const name of names) writeFiles(skillsDir, { [`${name}/SKILL.md`]: skillText(name) });
   for (const name of names.slice(1)) await writeSkillOrigin(join(skillsDir, name), { source: 'market' });
   writeFiles(skillsDir, { 'changed/SKILL.md': skillText('changed', '我的规则'), 'extended/template.md': '模板' });
-  const trashed: string[] = [];
-  const trash = async (path: string) =>
-    void trashed.push(...readdirSync(path).map((file) => readFileSync(join(path, file), 'utf8')));
+  const trashed = join(userRoot, 'trash');
+  const trash = async (path: string) => cpSync(path, join(trashed, basename(path)), { recursive: true });
   for (const name of names) await uninstallSkill(userRoot, name, new Set(), log, { trash });
-  expect(trashed).toEqual([skillText('mine'), skillText('changed', '我的规则'), skillText('extended'), '模板']);
   expect(slugs()).toEqual([]);
+
+  // The market's version may be back before the user's own.
+  writeFiles(skillsDir, { 'changed/SKILL.md': skillText('changed') });
+  cpSync(trashed, skillsDir, { recursive: true });
+  const restored = (await scanNamedSkills(userRoot)).map(({ name }) => name);
+  expect(restored.sort()).toEqual(['changed', 'changed-2', 'extended-2', 'mine']);
+  expect(read('changed-2/SKILL.md')).toContain('我的规则');
+  expect(read('extended-2/template.md')).toBe('模板');
+  for (const slug of slugs()) rmSync(join(skillsDir, slug), { recursive: true });
 
   writeFiles(userRoot, { 'elsewhere/SKILL.md': skillText('linked') });
   mkdirSync(join(skillsDir, 'linked'));

@@ -51,7 +51,7 @@ export async function scanInstalledSkills(userRoot: string): Promise<InstalledSk
   return skills.flat();
 }
 
-interface NamedSkill extends InstalledSkill {
+export interface NamedSkill extends InstalledSkill {
   /** The agent knows the skill by this name, which anyone may have written. */
   name: string;
   /** The name by which the user knows it: the agent's may have a number. */
@@ -101,8 +101,9 @@ export async function uninstallSkill(
   const skillsDir = resolveDovrinSkillsDir(userRoot);
   if (!origin || (await hasOwnContent(skillDir(userRoot, slug), origin))) {
     const { trashCopy } = await import('./trash.ts');
-    const taken = skills.filter((other) => other !== skill).map((other) => other.name);
-    await trashCopy(userRoot, skill, trash, { taken });
+    // The market still offers its own version.
+    const besides = origin ? skills : skills.filter((other) => other !== skill);
+    await trashCopy(userRoot, skill, besides, trash);
   }
   await removeSkillDir(skillsDir, slug, log, whileUnused);
   await onUninstalled?.(slug);

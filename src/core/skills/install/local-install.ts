@@ -87,10 +87,7 @@ async function installSkill(
   const isOldTrashed =
     earlier !== undefined &&
     (await hashDirectory(skillDir(userRoot, slug))) !== (await hashDirectory(root)) &&
-    (await trashCopy(userRoot, earlier, trash, {
-      taken: names,
-      complete: (copy) => settleName(userRoot, basename(copy), copy),
-    }));
+    (await trashCopy(userRoot, earlier, skills, trash));
   let { name } = about;
   const complete = async (folder: string) => void (name = await settleName(userRoot, slug, folder));
   // Always staged, because the source may be the installed folder itself.

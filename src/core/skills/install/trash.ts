@@ -1,8 +1,11 @@
-import { cp } from 'node:fs/promises';
+import { cp, mkdir, readFile, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { removePath } from '#core/base';
-import { freeSlug, isValidSkillSlug, resolveDovrinSkillsDir, skillDir } from '../folders.ts';
+import { decodeRuntimeOutput } from '#shared/lib/decode-runtime-output';
+import { SKILL_FILE, freeSlug, isValidSkillSlug, resolveDovrinSkillsDir, skillDir } from '../folders.ts';
 import { contentFiles } from '../packs/digests.ts';
+import { withReadableFrontmatter } from './front-matter.ts';
+import type { NamedSkill } from './installed.ts';
 
 /** Moves a folder to the system's trash. */
 export type Trash = (path: string) => Promise<void>;
@@ -10,23 +13,32 @@ export type Trash = (path: string) => Promise<void>;
 /**
  * Puts a copy of the installed skill into the trash, without the packages that it has installed. Returns false if there is
  * nothing to keep: the user may have linked the skill from another folder, which stays.
+ *
+ * `besides` are the skills that may be installed when the user restores the copy. The agent must tell it apart from them.
  */
 export async function trashCopy(
   userRoot: string,
-  { slug, givenName }: { slug: string; givenName: string },
+  skill: NamedSkill,
+  besides: readonly NamedSkill[],
   trash: Trash,
-  { taken, complete }: { taken: string[]; complete?(copy: string): Promise<unknown> },
 ): Promise<boolean> {
+  const { slug, givenName } = skill;
   const installed = skillDir(userRoot, slug);
   const files = await contentFiles(installed);
   if (files.length === 0) return false;
   // The trash restores a folder to where it was. From here that installs the skill again. In the trash, the user looks for
-  // the name that they know. The agent must not take it for a skill that stays installed.
+  // the name that they know.
   const skillsDir = resolveDovrinSkillsDir(userRoot);
-  const copy = join(skillsDir, await freeSlug(skillsDir, isValidSkillSlug(givenName) ? givenName : slug, taken));
+  const names = besides.map(({ name }) => name);
+  const folder = await freeSlug(skillsDir, isValidSkillSlug(givenName) ? givenName : slug, names);
+  const copy = join(skillsDir, folder);
   try {
-    for (const file of files) await cp(join(installed, file), join(copy, file));
-    await complete?.(copy);
+    await mkdir(copy);
+    for (const file of files) {
+      const [from, to] = [join(installed, file), join(copy, file)];
+      if (file !== SKILL_FILE || !besides.includes(skill)) await cp(from, to);
+      else await writeFile(to, withReadableFrontmatter(decodeRuntimeOutput(await readFile(from)), folder));
+    }
     await trash(copy);
     return true;
   } finally {
