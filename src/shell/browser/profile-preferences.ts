@@ -6,6 +6,8 @@ import { parseJson } from '#shared/lib/json';
 
 const PERMISSIONS = ['notifications', 'geolocation', 'media_stream_camera', 'media_stream_mic'];
 const BLOCK = 2;
+/** For pages and connections that the browser would load in advance. */
+const NEVER = 2;
 
 function readPreferences(file: string): Fields {
   try {
@@ -29,6 +31,8 @@ export function switchOffBrowserPrompts(profileDir: string): void {
       credentials_enable_service: false,
       credentials_enable_autosignin: false,
       signin: { ...fieldsOf(stored.signin), allowed: false, allowed_on_next_startup: false },
+      // Such requests don't pause, so nobody could refuse them.
+      net: { ...fieldsOf(stored.net), network_prediction_options: NEVER },
       edge_quick_search: { ...fieldsOf(stored.edge_quick_search), show_mini_menu: false },
       translate: { ...fieldsOf(stored.translate), enabled: false },
       autofill: { ...fieldsOf(stored.autofill), profile_enabled: false, credit_card_enabled: false },

@@ -219,7 +219,7 @@ export class EmbeddedBrowser {
         '--no-startup-window',
         `--force-device-scale-factor=${await scaleFactor()}`,
         // A page that returns from this cache reports neither its load nor its title.
-        '--disable-features=BackForwardCache',
+        '--disable-features=BackForwardCache,IsolateSandboxedIframes',
       ],
       onCrash,
     });

@@ -9,6 +9,7 @@ import { type ProxySetting, handleProxyAuth } from '../browser/proxy.ts';
 import type { Platform } from '../platform.ts';
 import { isForeignShare } from '../platform/shares.ts';
 import type { BrowserClipboard } from './clipboard.ts';
+import { Confinement } from './confinement.ts';
 import { NOWHERE, PageDialogs } from './dialogs.ts';
 import { REPORTED_PICKERS, chooseScript } from './field-picker.ts';
 import { type PageFrame, PageFrames, boxOf } from './frames.ts';
@@ -64,8 +65,6 @@ const OPERATED_REQUESTS = {
     ...(['Image', 'Media', 'Stylesheet'] as const).map((resourceType) => ({ urlPattern: 'http*', resourceType })),
   ],
 };
-/** Connections that don't pause. The browser ignores the header in a response from a server. */
-const NO_SOCKETS = { name: 'Content-Security-Policy', value: "connect-src http: https: data: blob:; webrtc 'block'" };
 const NO_BOX = { left: 0, top: 0, width: 0, height: 0 };
 const DOCUMENT_REPLACED = /context was destroyed|target navigated|find (?:default execution )?context/;
 
@@ -77,6 +76,7 @@ export class EmbeddedPage {
   readonly #dialogs: PageDialogs;
   readonly #frames: PageFrames;
   readonly #input: PageInput;
+  readonly #confinement: Confinement;
   readonly #pdfs = new PdfPages();
   readonly #refusalListeners: ((refused: PageRefusal) => void)[] = [];
   /** Whether the user, and not only the agent, has operated the present document. */
@@ -104,7 +104,12 @@ export class EmbeddedPage {
     this.#navigation = new PageNavigation(deps.target, (event) => this.#emit(event));
     this.#screencast = new Screencast(deps.target.session, deps.show, () => this.#navigation.hasStarted);
     this.#input = new PageInput(deps.target.session, deps.clipboard, (content) => this.#noteCopied(content));
-    this.#frames = new PageFrames(deps.target, (frame) => this.#setUpFrame(frame));
+    this.#frames = new PageFrames(
+      deps.target,
+      (frame) => this.#setUpFrame(frame),
+      ({ session }) => this.#confinement.setUpWorker(session),
+    );
+    this.#confinement = new Confinement(deps.target.session);
     this.#dialogs = new PageDialogs({
       session: deps.target.session,
       emit: (event) => this.#emit(event),
@@ -220,6 +225,7 @@ export class EmbeddedPage {
       session.send('Page.addScriptToEvaluateOnNewDocument', {
         source: INTERRUPTIBLE_DIALOGS + NO_HIDDEN_DIALOGS + REPORTED_PICKERS + REPORTED_COPIES,
       }),
+      this.#confinement.setUpFrame(session),
     ]);
   }
 
@@ -346,10 +352,11 @@ export class EmbeddedPage {
     const { browsing } = partition;
     if (!browsing) return;
     const decide = (url: string) => browsing.resolveWindowOpen(url, this.#navigation.url);
-    redirectPopups(target, decide, (url) => {
+    const load = (url: string) => {
       this.#isUnexpected = true;
       this.#load(url);
-    });
+    };
+    redirectPopups(target, { decide, load, setUp: (session) => this.#confinement.setUpPopup(session) });
     target.session.on('Page.frameRequestedNavigation', ({ frameId, reason }) => {
       if (frameId === target.targetId) this.#isUnexpected = reason === 'anchorClick';
     });
@@ -403,12 +410,8 @@ export class EmbeddedPage {
       if (isMainFrame && isResponse && isPdf(paused)) return this.#pdfs.show(session, paused);
       if (!isMainFrame && !isResponse && (await this.#pdfs.serve(session, paused))) return;
     }
-    const isFromDisk = isResponse && resourceType === 'Document' && request.url.startsWith('file:');
     if (errorReason) await session.send('Fetch.failRequest', { requestId, errorReason });
-    else if (isFromDisk && (await this.#deps.agentRequests.areLimited())) {
-      const responseHeaders = [...(paused.responseHeaders ?? []), NO_SOCKETS];
-      await session.send('Fetch.continueResponse', { requestId, responseCode: 200, responseHeaders });
-    } else await session.send('Fetch.continueRequest', { requestId });
+    else await session.send('Fetch.continueRequest', { requestId });
   }
 
   /** Chooses which requests pause from now on. */
@@ -470,10 +473,11 @@ export class EmbeddedPage {
     this.#navigation.noteStart(request);
     // The agent may run a server of its own, whose pages also lead to each other.
     const isOfAgent = this.#isAgentsTurn || this.#requests === ALL_REQUESTS;
-    const isServed = isOfAgent && isLocalServer(url) && (await this.#deps.agentRequests.areLimited());
-    const isAgentsWork = url.startsWith('file:') || isServed;
-    const requests = isAgentsWork ? ALL_REQUESTS : MAIN_REQUESTS;
+    const isFile = url.startsWith('file:');
+    const isLimited = (isFile || (isOfAgent && isLocalServer(url))) && (await this.#deps.agentRequests.areLimited());
+    const requests = isFile || isLimited ? ALL_REQUESTS : MAIN_REQUESTS;
     if (requests !== this.#requests) await this.#pause(requests);
+    this.#confinement.set(isLimited);
     // Load the site even if its storage can't be restored.
     await sites.restore(new URL(url).origin).catch(() => undefined);
     return undefined;

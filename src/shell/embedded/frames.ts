@@ -18,15 +18,19 @@ export interface PageFrame {
   origin(): Promise<Point>;
 }
 
-/** Sets up a page's main frame, and each frame of another site that appears in it. */
+type SetUp = (frame: PageFrame) => Promise<unknown>;
+
+/** Sets up a page's main frame, and each worker and each frame of another site that appears in it. */
 export class PageFrames {
   readonly #target: Target;
-  readonly #setUp: (frame: PageFrame) => Promise<unknown>;
+  readonly #setUp: SetUp;
+  readonly #setUpWorker: SetUp;
   readonly #foreign = new Set<PageFrame>();
 
-  constructor(target: Target, setUp: (frame: PageFrame) => Promise<unknown>) {
+  constructor(target: Target, setUp: SetUp, setUpWorker: SetUp) {
     this.#target = target;
     this.#setUp = setUp;
+    this.#setUpWorker = setUpWorker;
   }
 
   /** The frames of other sites. */
@@ -39,19 +43,23 @@ export class PageFrames {
     return this.#start({ session: this.#target.session, origin: async () => ({ x: 0, y: 0 }) });
   }
 
-  async #start(frame: PageFrame): Promise<void> {
+  async #start(frame: PageFrame, setUp = this.#setUp): Promise<void> {
     const { session } = frame;
     session.on('Target.attachedToTarget', ({ sessionId, targetInfo }) => {
-      const { targetId: frameId } = targetInfo;
+      const { targetId: frameId, type } = targetInfo;
       const child = { session: this.#target.frame(sessionId), origin: () => originOf(frameId, frame) };
-      this.#foreign.add(child);
-      void child.session.closed.then(() => this.#foreign.delete(child));
+      const isWorker = type === 'worker';
+      if (!isWorker) {
+        this.#foreign.add(child);
+        void child.session.closed.then(() => this.#foreign.delete(child));
+      }
       // It may already be gone.
-      this.#start(child).catch(() => undefined);
+      this.#start(child, isWorker ? this.#setUpWorker : this.#setUp).catch(() => undefined);
     });
-    const filter = [{ type: 'iframe' }];
+    // A worker waits even if the filter leaves it out, and would then never start.
+    const filter = [{ type: 'iframe' }, { type: 'worker' }];
     await Promise.all([
-      this.#setUp(frame),
+      setUp(frame),
       session.send('Target.setAutoAttach', { autoAttach: true, waitForDebuggerOnStart: true, flatten: true, filter }),
       session.send('Runtime.runIfWaitingForDebugger'),
     ]);

@@ -37,7 +37,8 @@ async function openPage() {
     const command: EmbeddedCommand = { type: 'navigate', url };
     socket.emit('message', JSON.stringify(command));
   };
-  const ticket = await browser.open({ name: 'test', allows: () => true });
+  const browsing = { resolveWindowOpen: () => ({ kind: 'deny' as const }), domReadyScript: '' };
+  const ticket = await browser.open({ name: 'test', allows: () => true, browsing });
   browser.takeTicket(ticket)!(socket as unknown as WebSocket);
   return { dir, browser, events, navigate };
 }
@@ -164,4 +165,77 @@ test("pages of the agent's own server, and frames of other sites, keep to the ag
   await page.load(`${open}/outer`);
   expect(await refusal).toBe('limit');
   expect(visited.filter((path) => path !== '/favicon.ico')).toEqual(['/outer', '/inner']);
+});
+
+test.each([
+  ["a page of the agent's own server has no connection, in any frame, window or worker, that passes its limits", true],
+  ['a page has all of its connections if there are no limits', false],
+])('%s', async (_, areLimited) => {
+  const { browser } = await openPage();
+  const visited: string[] = [];
+  // Ends once the server must have seen what gets through.
+  const attempts = (name: string) => `{
+    const end = () => {
+      const free = [self.RTCPeerConnection, self.WebTransport, self.SharedWorker].filter(Boolean);
+      fetch('${open}/${name}/' + free.length, { mode: 'no-cors' });
+    };
+    fetch('${away}/fetched', { mode: 'no-cors' }).catch(() => undefined).then(() => {
+      try {
+        new WebSocket('${away}/socket').onerror = end;
+      } catch {
+        end();
+      }
+    });
+  }`;
+  const inline = (name: string) => `<script>${attempts(name)}</script>`;
+  const sandboxed = ['sandboxed1', 'sandboxed2', 'sandboxed3', 'sandboxed4', 'sandboxed5', 'sandboxed6'];
+  const site = createServer(({ url }, response) => {
+    visited.push(url!);
+    response.setHeader('content-type', url!.endsWith('.js') ? 'text/javascript' : 'text/html');
+    if (url === '/worker.js') return void response.end(attempts('worker'));
+    if (url !== '/') return void response.end();
+    const rules = { prefetch: [{ urls: [`${away}/prefetched`], eagerness: 'immediate' }] };
+    response.end(`<!doctype html><script type="speculationrules">${JSON.stringify(rules)}</script>
+      ${inline('page')}<iframe srcdoc="${inline('frame')}"></iframe>
+      ${sandboxed.map((name) => `<iframe sandbox="allow-scripts" srcdoc="${inline(name)}"></iframe>`).join('')}
+      <script>
+        new WebSocket('/reload');
+        new Worker('/worker.js');
+        new Worker(URL.createObjectURL(new Blob([${JSON.stringify(attempts('blob'))}])));
+        navigator.serviceWorker?.register('/service.js');
+      </script>`);
+  });
+  site.on('upgrade', ({ url }, socket) => {
+    visited.push(url!);
+    socket.destroy();
+  });
+  await once(site.listen(0), 'listening');
+  onTestFinished(() => void site.close());
+  const { port } = site.address() as AddressInfo;
+  const open = `http://127.0.0.1:${port}`;
+  const away = `http://localhost:${port}`;
+  browser.limitAgent({
+    isOpening: () => true,
+    isAllowed: async (url) => !areLimited || url.startsWith(open),
+    areLimited: async () => areLimited,
+  });
+  const page = await vi.waitUntil(() => browser.pageById(1), options);
+  await page.load(open);
+
+  const [inWindow, inWorker] = areLimited ? [0, 0] : [3, 1];
+  const ended = [
+    ...['page', 'frame', ...sandboxed].map((name) => `/${name}/${inWindow}`),
+    ...['worker', 'blob'].map((name) => `/${name}/${inWorker}`),
+  ];
+  const passing = areLimited ? [] : ['/fetched', '/socket', '/service.js'];
+  await vi.waitFor(
+    () =>
+      expect([...new Set(visited)].filter((path) => path !== '/favicon.ico').sort()).toEqual(
+        ['/', '/reload', '/worker.js', ...ended, ...passing].sort(),
+      ),
+    options,
+  );
+  const expression = 'typeof open("").RTCPeerConnection';
+  const { result } = await page.send('Runtime.evaluate', { expression, userGesture: true });
+  expect(result.value).toBe(areLimited ? 'undefined' : 'function');
 });

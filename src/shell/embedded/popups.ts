@@ -1,14 +1,18 @@
+import type { DevToolsSession } from '../browser/devtools-session.ts';
 import type { WindowOpenDecision } from './partition.ts';
 import type { Target } from './targets.ts';
 
 const HIDDEN_POPUP_MS = 5000;
 
+interface PopupDeps {
+  decide(url: string): WindowOpenDecision;
+  load(url: string): void;
+  /** Called before the window runs any script. */
+  setUp(session: DevToolsSession): Promise<unknown>;
+}
+
 /** Loads in the page itself what it wants to open in a new window. */
-export function redirectPopups(
-  target: Target,
-  decide: (url: string) => WindowOpenDecision,
-  load: (url: string) => void,
-): void {
+export function redirectPopups(target: Target, { decide, load, setUp }: PopupDeps): void {
   let loaded: string | undefined;
   target.session.on('Page.windowOpen', ({ url }) => {
     const decision = decide(url);
@@ -29,6 +33,11 @@ export function redirectPopups(
       loaded = undefined;
       setImmediate(() => void close());
     });
-    Promise.all([session.send('Fetch.enable', {}), session.send('Runtime.runIfWaitingForDebugger')]).catch(close);
+    const commands = [
+      session.send('Fetch.enable', {}),
+      setUp(session),
+      session.send('Runtime.runIfWaitingForDebugger'),
+    ];
+    Promise.all(commands).catch(close);
   };
 }
