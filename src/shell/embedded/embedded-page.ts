@@ -1,3 +1,4 @@
+import { BlockList, isIPv6 } from 'node:net';
 import { hostname, networkInterfaces } from 'node:os';
 import type { Protocol } from 'devtools-protocol';
 import type { ClipboardContent, EmbeddedCommand, EmbeddedEvent } from '#shared/desktop/embedded';
@@ -89,6 +90,8 @@ export class EmbeddedPage {
   #hasFocus = false;
   /** What pauses now. */
   #requests: Protocol.Fetch.EnableRequest = MAIN_REQUESTS;
+  /** What is to pause once the next document has arrived. */
+  #nextRequests = MAIN_REQUESTS;
   /** Whether the user has chosen the next document themselves, and not by a link. */
   #isUsersChoice = false;
   /**
@@ -281,6 +284,7 @@ export class EmbeddedPage {
     else if (event.type === 'document') {
       this.#isUsed = this.#isEdited = this.#isUsersChoice = false;
       this.#userTexts.clear();
+      this.#relax();
     } else if (event.type === 'download') this.#noteRefusal('download');
     this.#deps.partition.onEvent?.(event);
     this.#deps.emit(event);
@@ -414,6 +418,13 @@ export class EmbeddedPage {
     else await session.send('Fetch.continueRequest', { requestId });
   }
 
+  /** The old document could go on if its navigation failed, so its requests pause until the new one has arrived. */
+  #relax(): void {
+    if (this.#nextRequests !== MAIN_REQUESTS) return;
+    this.#confinement.end();
+    if (this.#requests !== MAIN_REQUESTS) this.#pause(MAIN_REQUESTS).catch(() => undefined);
+  }
+
   /** Chooses which requests pause from now on. */
   async #pause(requests: Protocol.Fetch.EnableRequest): Promise<void> {
     this.#requests = requests;
@@ -475,9 +486,9 @@ export class EmbeddedPage {
     const isOfAgent = this.#isAgentsTurn || this.#requests === ALL_REQUESTS;
     const isFile = url.startsWith('file:');
     const isLimited = (isFile || (isOfAgent && isLocalServer(url))) && (await this.#deps.agentRequests.areLimited());
-    const requests = isFile || isLimited ? ALL_REQUESTS : MAIN_REQUESTS;
-    if (requests !== this.#requests) await this.#pause(requests);
-    this.#confinement.set(isLimited);
+    this.#nextRequests = isFile || isLimited ? ALL_REQUESTS : MAIN_REQUESTS;
+    if (this.#nextRequests === ALL_REQUESTS) await this.#pause(ALL_REQUESTS);
+    if (isLimited) this.#confinement.add(new URL(url).origin);
     // Load the site even if its storage can't be restored.
     await sites.restore(new URL(url).origin).catch(() => undefined);
     return undefined;
@@ -486,9 +497,13 @@ export class EmbeddedPage {
 
 /** Whether the URL names this computer, which also has a name and addresses in its network. */
 function isLocalServer(url: string): boolean {
-  const host = URL.parse(url)?.hostname.replace(/^\[|\]$/g, '') ?? '';
-  const addresses = Object.values(networkInterfaces()).flatMap((each) => each?.map(({ address }) => address) ?? []);
-  return isLoopbackHost(host) || ['0.0.0.0', '::', hostname().toLowerCase(), ...addresses].includes(host);
+  const host = URL.parse(url)?.hostname.replaceAll(/^\[|\]$|\.$/g, '') ?? '';
+  if (isLoopbackHost(host) || ['0.0.0.0', '::', hostname().toLowerCase()].includes(host)) return true;
+  // It also knows IPv4 addresses that are written as IPv6.
+  const own = new BlockList();
+  const addresses = Object.values(networkInterfaces()).flatMap((each) => each ?? []);
+  for (const { address, family } of addresses) own.addAddress(address, family === 'IPv6' ? 'ipv6' : 'ipv4');
+  return own.check(host, isIPv6(host) ? 'ipv6' : 'ipv4');
 }
 
 /** Whether a file URL names a share that must not be accessed. The path can't be read from every valid URL. */

@@ -12,6 +12,12 @@ import { findBrowser } from '../browser/find-browser.ts';
 import { createPlatform } from '../platform/create.ts';
 import { EmbeddedBrowser } from './embedded-browser.ts';
 
+/** Makes "::ffff:127.0.0.1" an address of another computer. */
+vi.mock('node:os', async (original) => ({
+  ...(await original<typeof import('node:os')>()),
+  networkInterfaces: () => ({}),
+}));
+
 async function openPage() {
   const dir = await mkdtemp(join(tmpdir(), 'network-files-'));
   const platform = createPlatform({ dataDir: dir });
@@ -238,4 +244,46 @@ test.each([
   const expression = 'typeof open("").RTCPeerConnection';
   const { result } = await page.send('Runtime.evaluate', { expression, userGesture: true });
   expect(result.value).toBe(areLimited ? 'undefined' : 'function');
+});
+
+test('a page keeps to the limits until another one has arrived, which is free', async () => {
+  const { browser, navigate } = await openPage();
+  const visited: string[] = [];
+  const site = createServer(({ url }, response) => {
+    visited.push(url!);
+    response.statusCode = url === '/nothing' ? 204 : 200;
+    response.setHeader('content-type', 'text/html');
+    if (url === '/other')
+      response.end(`<img src="${away}/free">
+      <script>new Image().src = '/' + typeof RTCPeerConnection</script>`);
+    else if (url !== '/') response.end();
+    else
+      response.end(`<body><script>
+        location.href = '${other}/nothing';
+        setInterval(() => {
+          const frame = document.createElement('iframe');
+          document.body.append(frame);
+          new Image().src = '${away}/sent';
+          new Image().src = '/' + typeof frame.contentWindow.RTCPeerConnection;
+          frame.remove();
+        }, 100);
+      </script>`);
+  });
+  await once(site.listen(0), 'listening');
+  onTestFinished(() => void site.close());
+  const { port } = site.address() as AddressInfo;
+  const away = `http://localhost:${port}`;
+  const other = `http://[::ffff:127.0.0.1]:${port}`;
+  browser.limitAgent({
+    isOpening: () => false,
+    isAllowed: async (url) => !url.startsWith(away),
+    areLimited: async () => true,
+  });
+  const page = await vi.waitUntil(() => browser.pageById(1), options);
+  await page.load(`http://127.0.0.1:${port}`);
+  await vi.waitFor(() => expect(visited.slice(visited.indexOf('/nothing')).length).toBeGreaterThan(10), options);
+  expect(new Set(visited)).toEqual(new Set(['/', '/nothing', '/undefined']));
+
+  navigate(`${other}/other`);
+  await vi.waitFor(() => expect(visited).toEqual(expect.arrayContaining(['/free', '/function'])), options);
 });
