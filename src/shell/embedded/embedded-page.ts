@@ -90,8 +90,8 @@ export class EmbeddedPage {
   #hasFocus = false;
   /** What pauses now. */
   #requests: Protocol.Fetch.EnableRequest = MAIN_REQUESTS;
-  /** What is to pause once the next document has arrived. */
-  #nextRequests = MAIN_REQUESTS;
+  /** The origin of the requested document if it is nobody's work but its site's. */
+  #nextFreeOrigin: string | undefined;
   /** Whether the user has chosen the next document themselves, and not by a link. */
   #isUsersChoice = false;
   /**
@@ -172,6 +172,7 @@ export class EmbeddedPage {
     const { session } = target;
     this.#reportLoading();
     this.#followLinks();
+    this.#navigation.onNavigated((url) => this.#noteArrival(url));
     session.on('Runtime.bindingCalled', ({ name, payload }) => {
       if (name !== HOST_BINDING) return;
       const [channel, text] = JSON.parse(payload) as [string, string];
@@ -284,7 +285,6 @@ export class EmbeddedPage {
     else if (event.type === 'document') {
       this.#isUsed = this.#isEdited = this.#isUsersChoice = false;
       this.#userTexts.clear();
-      this.#relax();
     } else if (event.type === 'download') this.#noteRefusal('download');
     this.#deps.partition.onEvent?.(event);
     this.#deps.emit(event);
@@ -418,9 +418,9 @@ export class EmbeddedPage {
     else await session.send('Fetch.continueRequest', { requestId });
   }
 
-  /** The old document could go on if its navigation failed, so its requests pause until the new one has arrived. */
-  #relax(): void {
-    if (this.#nextRequests !== MAIN_REQUESTS) return;
+  /** Only the arrival counts: a page could go on after a navigation that fails, or put a page of its own in its place. */
+  #noteArrival(url: string): void {
+    if (new URL(url).origin !== this.#nextFreeOrigin) return;
     this.#confinement.end();
     if (this.#requests !== MAIN_REQUESTS) this.#pause(MAIN_REQUESTS).catch(() => undefined);
   }
@@ -486,11 +486,13 @@ export class EmbeddedPage {
     const isOfAgent = this.#isAgentsTurn || this.#requests === ALL_REQUESTS;
     const isFile = url.startsWith('file:');
     const isLimited = (isFile || (isOfAgent && isLocalServer(url))) && (await this.#deps.agentRequests.areLimited());
-    this.#nextRequests = isFile || isLimited ? ALL_REQUESTS : MAIN_REQUESTS;
-    if (this.#nextRequests === ALL_REQUESTS) await this.#pause(ALL_REQUESTS);
-    if (isLimited) this.#confinement.add(new URL(url).origin);
+    const { origin } = new URL(url);
+    const isFree = !isFile && !isLimited;
+    this.#nextFreeOrigin = isFree ? origin : undefined;
+    if (!isFree && this.#requests !== ALL_REQUESTS) await this.#pause(ALL_REQUESTS);
+    if (isLimited) this.#confinement.add(origin);
     // Load the site even if its storage can't be restored.
-    await sites.restore(new URL(url).origin).catch(() => undefined);
+    await sites.restore(origin).catch(() => undefined);
     return undefined;
   }
 }

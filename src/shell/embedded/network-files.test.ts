@@ -14,7 +14,7 @@ import { EmbeddedBrowser } from './embedded-browser.ts';
 
 /** Makes "::ffff:127.0.0.1" an address of another computer. */
 vi.mock('node:os', async (original) => ({
-  ...(await original<typeof import('node:os')>()),
+  ...(await original<object>()),
   networkInterfaces: () => ({}),
 }));
 
@@ -246,43 +246,46 @@ test.each([
   expect(result.value).toBe(areLimited ? 'undefined' : 'function');
 });
 
-test('a page keeps to the limits until another one has arrived, which is free', async () => {
+test('a page keeps to the limits until one of another site has arrived, which is free', async () => {
   const { browser, navigate } = await openPage();
   const visited: string[] = [];
   const site = createServer(({ url }, response) => {
     visited.push(url!);
     response.statusCode = url === '/nothing' ? 204 : 200;
     response.setHeader('content-type', 'text/html');
-    if (url === '/other')
-      response.end(`<img src="${away}/free">
-      <script>new Image().src = '/' + typeof RTCPeerConnection</script>`);
-    else if (url !== '/') response.end();
-    else
-      response.end(`<body><script>
-        location.href = '${other}/nothing';
-        setInterval(() => {
-          const frame = document.createElement('iframe');
-          document.body.append(frame);
-          new Image().src = '${away}/sent';
-          new Image().src = '/' + typeof frame.contentWindow.RTCPeerConnection;
-          frame.remove();
-        }, 100);
-      </script>`);
+    response.end(pages[url!]);
   });
   await once(site.listen(0), 'listening');
   onTestFinished(() => void site.close());
   const { port } = site.address() as AddressInfo;
+  const open = `http://127.0.0.1:${port}`;
   const away = `http://localhost:${port}`;
   const other = `http://[::ffff:127.0.0.1]:${port}`;
+  const attempts = (name: string) => `<body><script>
+    setInterval(() => {
+      const frame = document.createElement('iframe');
+      document.body.append(frame);
+      new Image().src = '${away}/sent';
+      new Image().src = '${open}/${name}/' + typeof frame.contentWindow.RTCPeerConnection;
+      frame.remove();
+    }, 100);`;
+  const pages: Record<string, string> = {
+    '/': `${attempts('page')}
+      location.href = '${other}/nothing';
+      const next = new Blob([${JSON.stringify(attempts('next'))}, '<\\/script>'], { type: 'text/html' });
+      setTimeout(() => (location.href = URL.createObjectURL(next)), 1500);
+    </script>`,
+    '/other': `<img src="${away}/free"><script>new Image().src = '/' + typeof RTCPeerConnection</script>`,
+  };
   browser.limitAgent({
     isOpening: () => false,
     isAllowed: async (url) => !url.startsWith(away),
     areLimited: async () => true,
   });
   const page = await vi.waitUntil(() => browser.pageById(1), options);
-  await page.load(`http://127.0.0.1:${port}`);
-  await vi.waitFor(() => expect(visited.slice(visited.indexOf('/nothing')).length).toBeGreaterThan(10), options);
-  expect(new Set(visited)).toEqual(new Set(['/', '/nothing', '/undefined']));
+  await page.load(open);
+  await vi.waitFor(() => expect(visited.filter((path) => path.startsWith('/next')).length).toBeGreaterThan(5), options);
+  expect(new Set(visited)).toEqual(new Set(['/', '/page/undefined', '/nothing', '/next/undefined']));
 
   navigate(`${other}/other`);
   await vi.waitFor(() => expect(visited).toEqual(expect.arrayContaining(['/free', '/function'])), options);
