@@ -71,6 +71,10 @@ test('an agent that never answers is reported in the end, and can be restarted',
   await signIn(page);
   const banner = page.getByTestId('health-banner');
   await banner.getByText('正在与 PelvoDevu 建立连接').waitFor({ timeout: 40_000 });
+  // A screen reader would read the whole text anew every second.
+  const spoken = page.getByRole('status');
+  await spoken.getByText('正在与 PelvoDevu 建立连接').waitFor({ state: 'attached' });
+  expect(await spoken.getByText('已等待').count()).toBe(0);
   await page.clock.setFixedTime(Date.now() + 400_000);
   await banner.getByText('助手没有响应').waitFor();
   await layOutProgram(program, agent, process.execPath);

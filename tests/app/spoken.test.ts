@@ -72,6 +72,11 @@ test('signing in', async () => {
   await page.keyboard.press('Space');
   await authorize(page, 'first', () => choose('登录 Quendra 账号'));
   await page.locator('[data-testid="composer-input"]:focus').waitFor();
+
+  await page.keyboard.type('草稿');
+  await page.keyboard.press('ControlOrMeta+A');
+  await page.keyboard.press('Delete');
+  await page.locator('[aria-live]').getByText('已删除所选内容').first().waitFor({ state: 'attached' });
 });
 
 test('what the agent wants to do is said before it is allowed', async () => {
@@ -86,6 +91,16 @@ test('what the agent wants to do is said before it is allowed', async () => {
 
   await choose('打开 周报.md', 'Shift+Tab');
   await announced('已打开 周报.md');
+});
+
+test('a file that takes the place of the list has the focus, and gives it back', async () => {
+  await choose('新建标签页');
+  await choose('工作空间文件');
+  await page.getByTestId('project-tree').getByText('周报.md').waitFor();
+  await choose(/^周报\.md/);
+  await page.locator('[aria-label="返回文件列表"]:focus').waitFor();
+  await page.keyboard.press('Enter');
+  await expect.poll(async () => (await heard())[0]).toBe('周报.md');
 });
 
 test('an answer in the wrong place is said to wait, and every question is heard', async () => {
@@ -118,7 +133,12 @@ test('a task that waits elsewhere is announced, also while a dialog is open', as
   await goTo(/^(?:浅色|跟随系统)$/);
   await goTo('深色', 'ArrowRight');
   await expect.poll(() => page.evaluate(() => document.documentElement.dataset.theme)).toBe('dark');
+  await choose('工作区插件', 'Shift+Tab');
+  await goTo('浏览器');
+  // The state and what a click does would be heard as "on, turn off".
+  expect((await heard())[0]).toBe('浏览器 从新建标签页打开');
   await page.keyboard.press('Escape');
+  await goTo('迟答 5 写文件：丁.md 待确认', 'Shift+Tab');
 });
 
 test('a dialog says what it asks about', async () => {

@@ -166,6 +166,14 @@ test('cells are typed, composed, formatted, undone and saved into the original f
   await page.keyboard.press('F6');
   expect(await field.and(page.locator(':focus')).count()).toBe(0);
   expect(await field.and(page.locator(':not([tabindex="-1"])')).count()).toBe(0);
+
+  // To a screen reader, the cells are a picture.
+  await editor.select('A1');
+  await page.keyboard.press('ArrowDown');
+  await page.getByRole('status').getByText('A2 华东', { exact: true }).waitFor({ state: 'attached' });
+  // On the way back, the grid's own controls would return the focus to the cells.
+  await page.keyboard.press('Shift+F6');
+  expect(await page.getByTestId('sheet-grid').locator(':focus').count()).toBe(0);
 });
 
 test("formulas that name a table or a whole column follow a change, and stay the file's own", async () => {

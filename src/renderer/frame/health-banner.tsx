@@ -4,7 +4,15 @@ import { errorMessage } from '#shared/lib/errors';
 import { zarn } from '../bridge/zarn.ts';
 import { newTaskEnvironment } from '../store/environment.ts';
 import { showToast, useAppStore, useHealthStore } from '../store/index.ts';
-import { failureText, isRepairable, isStartingUp, isUnanswered, startupText } from './health-texts.ts';
+import { useAnnouncement } from '../ui/announce.ts';
+import {
+  failureText,
+  isRepairable,
+  isStartingUp,
+  isUnanswered,
+  spokenStartupText,
+  startupText,
+} from './health-texts.ts';
 import styles from './health-banner.module.css';
 
 /** Shows why the agent of the chosen environment is not ready. */
@@ -57,11 +65,14 @@ function StartupBanner({ health, isTicking }: { health: RuntimeHealth | undefine
 
   const startedAt = health?.startupStartedAt ?? health?.checkedAt ?? mountedAt;
   const waitedSeconds = Math.max(0, Math.floor((now - startedAt) / 1000));
-  if (health && isUnanswered(health.phase, waitedSeconds)) {
+  const isStuck = health !== undefined && isUnanswered(health.phase, waitedSeconds);
+  const isKnown = health !== undefined && health.phase !== 'unknown';
+  useAnnouncement(isTicking && isKnown && !isStuck && spokenStartupText(health.phase, waitedSeconds, health.framework));
+  if (isStuck) {
     return <FailureBanner health={{ ...health, phase: 'error', error: '助手没有响应' }} />;
   }
   return (
-    <div className={`${styles.banner} ${styles.waiting}`} role="status" data-testid="health-banner">
+    <div className={`${styles.banner} ${styles.waiting}`} data-testid="health-banner">
       <i className={styles.dot} />
       <span className={styles.text}>{startupText(health?.phase ?? 'unknown', waitedSeconds, health?.framework)}</span>
     </div>

@@ -45,6 +45,11 @@ export function startupText(phase: HealthPhase, waitedSeconds: number, framework
   return `${phaseText(phase, frameworkLabel(framework))} 已等待 ${formatElapsed(waitedSeconds)}，${startupHint(phase, waitedSeconds)}`;
 }
 
+/** What screen readers say. Every change is read out, so this doesn't count the seconds. */
+export function spokenStartupText(phase: HealthPhase, waitedSeconds: number, framework?: FrameworkId): string {
+  return `${phaseText(phase, frameworkLabel(framework))} ${startupHint(phase, waitedSeconds)}`;
+}
+
 export function failureText({ phase, error, framework }: RuntimeHealth): string {
   return phaseText(phase, frameworkLabel(framework)) + (error ? `：${error}` : '');
 }

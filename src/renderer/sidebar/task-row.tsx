@@ -54,6 +54,7 @@ export const TaskRow = memo(function TaskRow({ task, isOpen, hasMenu, isBatch, o
           to={`/chat/${task.id}`}
           title={task.title}
           aria-current={isOpen ? 'page' : undefined}
+          aria-description={mark && MARK_TEXTS[mark]}
           onClick={(event) => onClick(event, task)}
         >
           {task.title}

@@ -3,6 +3,8 @@ export const FOCUS_KEY_HINT = '按 F6 离开';
 
 function focusNextControl(field: Element, step: 1 | -1): void {
   const scope = field.closest('[role="dialog"]') ?? document;
+  // Some of its own controls would return the focus to the field.
+  const part = field.closest('[data-leave-whole]');
   const controls = [
     ...scope.querySelectorAll<HTMLElement>(
       'a[href], button, input, select, textarea, summary, [tabindex], [contenteditable]',
@@ -12,6 +14,7 @@ function focusNextControl(field: Element, step: 1 | -1): void {
     (control) =>
       control === field ||
       (control.tabIndex >= 0 &&
+        !part?.contains(control) &&
         !control.matches(':disabled, [inert] *, [data-base-ui-focus-guard]') &&
         control.checkVisibility({ visibilityProperty: true })),
   );

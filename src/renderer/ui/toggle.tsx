@@ -22,6 +22,8 @@ export function Toggle({ id, label, title, checked, disabled, onChange }: Toggle
       aria-checked={checked ?? 'mixed'}
       aria-label={label}
       title={title ?? (checked === undefined ? '状态未知' : checked ? '关闭' : '开启')}
+      // Screen readers add the title, which says what a click does, to the state: "on, turn off".
+      aria-description={checked === undefined ? undefined : ''}
       disabled={disabled || checked === undefined}
       className={styles.toggle}
       onClick={() => onChange(!checked)}

@@ -1,5 +1,5 @@
 import { deleteCharBackwardStrict, history, historyKeymap, standardKeymap, undoDepth } from '@codemirror/commands';
-import { type Extension, Transaction } from '@codemirror/state';
+import { EditorState, type Extension, Transaction } from '@codemirror/state';
 import { EditorView, keymap, type ViewUpdate } from '@codemirror/view';
 import {
   type Chip,
@@ -54,6 +54,8 @@ export class ComposerEditor {
         options.extensions,
         EditorView.domEventHandlers({ copy: beforeCopy, cut: beforeCopy }),
         chipSupport,
+        // The library says it to users of screen readers.
+        EditorState.phrases.of({ 'Selection deleted': '已删除所选内容' }),
         history(),
         // The standard Backspace removes several leading spaces at once, as in program code.
         keymap.of([{ key: 'Backspace', run: deleteCharBackwardStrict, shift: deleteCharBackwardStrict }]),

@@ -1,5 +1,6 @@
 import { ChevronLeft, ChevronRight, Folder, FolderOpen, RotateCw } from 'lucide-react';
-import { Fragment, useState } from 'react';
+import { Fragment, type MouseEvent, useRef, useState } from 'react';
+import { flushSync } from 'react-dom';
 import { joinWorkspaceRelativePath } from '#shared/files/preview-targets';
 import { visibleText } from '#shared/lib/visible-text';
 import { FileTypeIcon } from '../../artifacts/file-type-icon.tsx';
@@ -7,6 +8,7 @@ import { type DockPaneProps, useFileReloadToken } from '../../dock/index.ts';
 import { FilePreviewPane } from '../../previews/file-preview-pane.tsx';
 import { openOutside } from '../../previews/open-outside.ts';
 import { PreviewPlaceholder } from '../../previews/preview-placeholder.tsx';
+import { useAnnouncement } from '../../ui/announce.ts';
 import { FileName } from '../../ui/file-name.tsx';
 import { IconButton } from '../../ui/icon-button.tsx';
 import { useColumnResize } from '../../ui/use-column-resize.ts';
@@ -37,14 +39,24 @@ function ProjectView({ tabId, payload, active, ctx }: DockPaneProps) {
   const path = tree.selected && joinWorkspaceRelativePath(hostPath, tree.selected);
   const reloadToken = useFileReloadToken(tabId, path);
   const { width, isResizing, splitter } = useColumnResize(TREE_WIDTH);
+  useAnnouncement(tree.selected && `已打开 ${tree.selected.split('/').at(-1)}`);
+  const view = useRef<HTMLDivElement>(null);
   const label = [dirNameFromHostPath(hostPath), ...(tree.selected?.split('/') ?? [])].join(' / ');
 
+  /** In a narrow pane, the list and the file hide each other, and with them the control that a key has pressed. */
+  function select(file: string | undefined, { detail }: MouseEvent): void {
+    const row = view.current!.querySelector<HTMLElement>('[aria-current="true"]');
+    flushSync(() => tree.select(file));
+    const isByKey = detail === 0;
+    if (isByKey) (file ? view.current!.querySelector<HTMLElement>('button') : row)?.focus();
+  }
+
   return (
-    <div className={styles.view} data-has-file={tree.selected !== undefined}>
+    <div ref={view} className={styles.view} data-has-file={tree.selected !== undefined}>
       <div className={styles.toolbar}>
         {tree.selected && (
           <div className={styles.back}>
-            <IconButton icon={ChevronLeft} label="返回文件列表" onClick={() => tree.select(undefined)} />
+            <IconButton icon={ChevronLeft} label="返回文件列表" onClick={(event) => select(undefined, event)} />
           </div>
         )}
         <span title={visibleText(path || hostPath || '')}>
@@ -59,7 +71,7 @@ function ProjectView({ tabId, payload, active, ctx }: DockPaneProps) {
       </div>
       <div className={styles.body} data-resizing={isResizing}>
         <div className={styles.tree} style={{ width }} data-own-keys={false} data-testid="project-tree">
-          <Entries tree={tree} folder="" depth={0} />
+          <Entries tree={tree} folder="" depth={0} onSelect={select} />
         </div>
         <div className={styles.splitter} {...splitter} />
         <div className={styles.preview}>
@@ -77,7 +89,14 @@ function ProjectView({ tabId, payload, active, ctx }: DockPaneProps) {
   );
 }
 
-function Entries({ tree, folder, depth }: { tree: ProjectTree; folder: string; depth: number }) {
+interface EntriesProps {
+  tree: ProjectTree;
+  folder: string;
+  depth: number;
+  onSelect(file: string, event: MouseEvent): void;
+}
+
+function Entries({ tree, folder, depth, onSelect }: EntriesProps) {
   const { entries, truncated, loading, error } = tree.snapshotOf(folder);
   const hint = (text: string, isError = false) => (
     <p className={styles.hint} style={indentOf(depth)} role={isError ? 'alert' : undefined}>
@@ -99,13 +118,13 @@ function Entries({ tree, folder, depth }: { tree: ProjectTree; folder: string; d
               title={visibleText(relativePath)}
               aria-expanded={isExpanded}
               aria-current={relativePath === tree.selected}
-              onClick={() => (isFolder ? tree.toggleDir(relativePath) : tree.select(relativePath))}
+              onClick={(event) => (isFolder ? tree.toggleDir(relativePath) : onSelect(relativePath, event))}
             >
               {isFolder && <ChevronRight className={styles.chevron} />}
               {isFolder ? <Folder /> : <FileTypeIcon name={name} />}
               <FileName name={name} />
             </button>
-            {isExpanded && <Entries tree={tree} folder={relativePath} depth={depth + 1} />}
+            {isExpanded && <Entries tree={tree} folder={relativePath} depth={depth + 1} onSelect={onSelect} />}
           </Fragment>
         );
       })}

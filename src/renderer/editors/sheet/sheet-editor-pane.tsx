@@ -151,6 +151,7 @@ export function SheetEditorPane(props: DockPaneProps) {
         ref={setContainer}
         className={styles.grid}
         data-testid="sheet-grid"
+        data-leave-whole
         onPointerDownCapture={({ clientX, clientY }) => (point.current = anchorFromPoint(clientX, clientY))}
       />
       {!workbook && (

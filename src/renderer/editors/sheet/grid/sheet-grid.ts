@@ -28,6 +28,7 @@ import { keepFormats } from './result-formats.ts';
 import { raisedTextOf } from './rich-text.ts';
 import { completeSelectedLines } from './selected-lines.ts';
 import { ShiftLog, type ShiftParams } from './shift-log.ts';
+import { speakSelectedCell } from './spoken-cell.ts';
 import { readPastedNumbers, readTypedNumbers, typedCellOf } from './typed-numbers.ts';
 import { followTables } from './typed-tables.ts';
 import { showUndoneMoves } from './undone-moves.ts';
@@ -112,6 +113,7 @@ export class SheetGrid implements CellGrid {
         input.append(document.createElement('br'));
     });
     this.#stopWatchingFocus = watchFocus(this.#parts, container, () => hooks.onSaveKey());
+    speakSelectedCell(this.#parts, container);
     this.#followCopies();
     completeSelectedLines(this.#parts);
     showUndoneMoves(this.#parts);
