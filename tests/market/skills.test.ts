@@ -4,7 +4,7 @@ import { expect, test } from 'vitest';
 import { buildPack } from '../../dev/cloud/gallery/packs.ts';
 import { audit, auditPopup } from '../support/audit.ts';
 import { computer, control, fakeProgram, page, setUpJourney } from '../support/journey.ts';
-import { signIn, startTask } from '../support/person.ts';
+import { approve, ask, signIn, startTask } from '../support/person.ts';
 
 const pathOf = (name: string) => join(computer.dir, name);
 const skillFile = (name: string) => `---\nname: ${name}\ndescription: 自己写的技能\n---\n照着做。\n`;
@@ -92,6 +92,15 @@ test('a skill is found, installed, used by the agent, switched off and removed',
   await expect.poll(() => input.textContent()).toBe('会议纪要从这段对话里找出所有决定');
   await input.press('Enter');
   await page.getByTestId('chat-answer').filter({ hasText: '先写结论，每条一句话' }).waitFor();
+
+  await startTask(page, '写文件：纪要.md');
+  await page.getByTestId('approval-card').waitFor();
+  await input.press('/');
+  await page.getByRole('option', { name: '会议纪要' }).click();
+  await ask(page, '整理笔记');
+  await page.getByText('整理笔记 · 技能：会议纪要').waitFor();
+  await button('删除').click();
+  await approve(page);
 
   await openInstalled();
   await page.getByRole('switch', { name: '关闭 会议纪要 自动触发' }).click();

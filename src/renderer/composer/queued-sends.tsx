@@ -3,6 +3,7 @@ import { useState } from 'react';
 import { visibleText } from '#shared/lib/visible-text';
 import { cardTitle, type ComposerEntry } from '../chat-model/composer-entry.ts';
 import { hasPendingHitlConfirmation, isRunActive } from '../chat-model/run.ts';
+import { skillDisplayOf } from '../market/market-snapshot.ts';
 import { useAppStore } from '../store/index.ts';
 import { entriesToSend, willQueueGoOn } from '../store/queue.ts';
 import { useAnnouncement } from '../ui/announce.ts';
@@ -85,7 +86,12 @@ export function QueuedSends({ conversationId }: { conversationId: string }) {
 }
 
 function EntryText({ entry }: { entry: ComposerEntry }) {
-  const title = visibleText(cardTitle({ ...entry, text: entry.text.slice(0, SHOWN_LENGTH) }));
+  const shown = {
+    ...entry,
+    text: entry.text.slice(0, SHOWN_LENGTH),
+    skillNames: entry.skillNames?.map(skillDisplayOf),
+  };
+  const title = visibleText(cardTitle(shown));
   return (
     <span className={styles.text} title={title}>
       {title.replace('\n———\n', ' · ')}
