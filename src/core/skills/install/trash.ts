@@ -32,8 +32,9 @@ export async function trashCopy(
   const names = besides.map(({ name }) => name);
   const folder = await freeSlug(skillsDir, isValidSkillSlug(givenName) ? givenName : slug, names);
   const copy = join(skillsDir, folder);
+  // Fails if another uninstall has just taken the folder, which then isn't this one's to remove.
+  await mkdir(copy);
   try {
-    await mkdir(copy);
     for (const file of files) {
       const [from, to] = [join(installed, file), join(copy, file)];
       if (file !== SKILL_FILE || !besides.includes(skill)) await cp(from, to);
