@@ -1,3 +1,4 @@
+import type { Locator } from 'playwright-core';
 import { beforeAll, expect, test } from 'vitest';
 import type { ZarnApi } from '#shared/bridge/contract';
 import { openSessions, writeConversation } from '../bench/sessions.ts';
@@ -194,6 +195,22 @@ test('a task that waits in a folded group is shown below the list; batch mode le
   await deleteSelection(1);
   await bar().waitFor({ state: 'detached' });
   expect(await taskRow('戊').count()).toBe(0);
+  await page.getByTestId('composer-stop').click();
+  await headline(page).filter({ hasText: '已停止' }).waitFor();
+});
+
+test('the notice of a waiting task leaves the row of the open task in view', async () => {
+  await startTask(page, '写文件 清单.md');
+  await page.getByTestId('approval-card').waitFor();
+  await page.evaluate(() => (location.hash = '/chat/filler-150'));
+  const notice = page.getByRole('button').filter({ hasText: '写文件 清单.md待确认' });
+  await notice.waitFor();
+  const bottomOf = async (element: Locator) => {
+    const { y, height } = (await element.boundingBox())!;
+    return y + height;
+  };
+  await expect.poll(() => bottomOf(taskRow('旧任务 150'))).toBeLessThanOrEqual(await bottomOf(taskList()));
+  await notice.click();
   await page.getByTestId('composer-stop').click();
   await headline(page).filter({ hasText: '已停止' }).waitFor();
 });

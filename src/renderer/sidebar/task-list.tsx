@@ -99,6 +99,14 @@ export function TaskList({ groups: latestGroups, menuOwner, onMenu }: TaskListPr
     if (isOpenTaskKnown) scrollToOpenTask();
   }, [openTaskId, isOpenTaskKnown]);
 
+  /** The notice covers about one row at the end of the list. */
+  const uncoverOpenTask = () => {
+    const row = openTaskId && spanOfTask(layouts, openTaskId);
+    const list = viewport.current!;
+    const covered = row ? row.bottom - list.scrollTop - list.clientHeight : 0;
+    if (covered > 0 && covered < 2 * ROW_HEIGHT) list.scrollBy({ top: covered });
+  };
+
   const shown = useRef({ groups, layouts });
   const keepPlace = useEffectEvent(() => {
     const before = shown.current;
@@ -152,7 +160,7 @@ export function TaskList({ groups: latestGroups, menuOwner, onMenu }: TaskListPr
             ))}
         </div>
       </nav>
-      <WaitingTaskNotice layouts={layouts} visible={visible} onTaskClick={onTaskClick} />
+      <WaitingTaskNotice layouts={layouts} visible={visible} onTaskClick={onTaskClick} onAppear={uncoverOpenTask} />
     </>
   );
 }
