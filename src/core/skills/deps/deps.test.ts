@@ -1,5 +1,5 @@
 import { once } from 'node:events';
-import { chmodSync, existsSync, rmSync } from 'node:fs';
+import { chmodSync, existsSync, rmSync, symlinkSync } from 'node:fs';
 import { join } from 'node:path';
 import { expect, onTestFinished, test } from 'vitest';
 import { createPlatform } from '#shell';
@@ -175,11 +175,12 @@ test('a newer Python gets a new environment only if it cannot use the packages',
 });
 
 /** Runs the real npm in the folder "skill". */
-function installWithNpm(files: Record<string, string>) {
+function installWithNpm(files: Record<string, string>, links: Record<string, string> = {}) {
   const { dir, user, log } = createUserFolder();
   const platform = createPlatform({ dataDir: dir });
   const { node, npmCli } = platform.runtimes.node.programs;
   writeFiles(dir, files);
+  for (const [path, target] of Object.entries(links)) symlinkSync(join(dir, target), join(dir, path), 'junction');
   const skill = join(dir, 'skill');
   if (files['skill/tool.sh']) chmodSync(join(skill, 'tool.sh'), 0o755);
   const tools = {
@@ -190,7 +191,7 @@ function installWithNpm(files: Record<string, string>) {
     runner: spawnRunner(platform),
     log,
   };
-  const scan = { slug: 'a', dir: skill, node: { lockHash: '', hasLock: false } };
+  const scan = { slug: 'a', dir: skill, node: { lockHash: '', hasLock: 'skill/package-lock.json' in files } };
   return { skill, installed: ensureNodeDeps(scan, user, tools) };
 }
 
@@ -212,6 +213,19 @@ test("a skill's packages are installed into its folder, even if a folder above h
   });
   await installed;
   expect(existsSync(join(skill, 'node_modules/x/package.json'))).toBe(true);
+}, 60_000);
+
+test('installing packages deletes nothing in a folder that the skill links to', async () => {
+  const { skill, installed } = installWithNpm(
+    {
+      'skill/package.json': '{ "name": "a", "version": "1.0.0" }',
+      'skill/package-lock.json': '{ "name": "a", "version": "1.0.0", "lockfileVersion": 3, "packages": {} }',
+      'private/pay.txt': '',
+    },
+    { 'skill/node_modules': 'private' },
+  );
+  await installed;
+  expect(existsSync(join(skill, '../private/pay.txt'))).toBe(true);
 }, 60_000);
 
 test('requirements can only name packages of the index', () => {

@@ -1,4 +1,4 @@
-import { mkdir } from 'node:fs/promises';
+import { lstat, mkdir } from 'node:fs/promises';
 import { join } from 'node:path';
 import { type UserScope, formatError, removePath } from '#core/base';
 import { fieldsOf } from '#shared/lib/fields';
@@ -38,6 +38,9 @@ export async function ensureNodeDeps(
   // Its settings could name a program to run as git, a folder outside to install into, or a server to send the user's
   // variables to.
   await removePath(join(dir, '.npmrc'));
+  // npm deletes everything in it, and would do so in a folder elsewhere.
+  const packages = join(dir, 'node_modules');
+  if ((await lstat(packages).catch(() => undefined))?.isSymbolicLink()) await removePath(packages);
 
   let failure: unknown;
   for (const registry of NPM_REGISTRIES) {
@@ -68,7 +71,7 @@ export async function ensureNodeDeps(
       };
       assertSuccess('npm', await runner(programs.node, args, { env, cwd: dir, timeoutMs: NPM_TIMEOUT_MS, signal }));
       // npm creates no folder if the skill has no dependencies. Without it, the skill would count as unfinished.
-      await mkdir(join(dir, 'node_modules'), { recursive: true });
+      await mkdir(packages, { recursive: true });
       await writeRecord({ lockHash: node.lockHash, okAt: new Date().toISOString() });
       return true;
     } catch (error) {
