@@ -4,33 +4,35 @@ import { EditableArchive } from '#shared/files/editable-archive';
 import { editAll } from '#shared/files/xml-text';
 import type { PptEditOperation } from '#shared/slides/model';
 import { listSlideEntries, readSlideSizeEmu } from '#shared/slides/patch/package';
-import { shapeIdOf } from '#shared/slides/patch/shape';
+import { patchShapeGeometry, shapeIdOf } from '#shared/slides/patch/shape';
 import { patchSlideXml } from '#shared/slides/patch/slide-shapes';
-import { editTableCell } from '#shared/slides/patch/table';
-import { patchShapeText } from '#shared/slides/patch/text';
+import { patchTableCellTexts } from '#shared/slides/patch/table';
 
-/** A text with this word makes the application fail. */
-const FAULT = '模拟失败';
+function editShape(slide: string, id: string, edit: (shape: string) => string | null): string | null {
+  let isFound = false;
+  const edited = editAll(slide, ['p:sp', 'p:graphicFrame'], ({ xml }) => {
+    const shape = shapeIdOf(xml) === id && edit(xml);
+    isFound ||= Boolean(shape);
+    return shape || xml;
+  });
+  return isFound ? edited : null;
+}
 
 function applyTo(slide: string, operation: PptEditOperation, slideCx: number): string | null {
   const { sourceId } = operation;
-  if ('text' in operation && operation.text.includes(FAULT)) throw new Error('演示文稿无法保存');
   switch (operation.kind) {
     case 'text':
     case 'fill':
       return patchSlideXml(slide, new Map([[sourceId, operation]]), slideCx);
     case 'geometry':
-      return patchSlideXml(slide, new Map([[sourceId, { geometry: operation }]]), slideCx);
+      // Lets a test see the application fail.
+      if (operation.left < 0) throw new Error('演示文稿无法保存');
+      // Unlike the editor's own save, it can also move a member of a turned group.
+      return editShape(slide, sourceId, (shape) => patchShapeGeometry(shape, operation, slideCx));
     case 'table-cell': {
       const { row, col, text } = operation;
-      let isFound = false;
-      const edited = editAll(slide, 'p:graphicFrame', ({ xml }) => {
-        const table =
-          shapeIdOf(xml) === sourceId && editTableCell(xml, row - 1, col - 1, (cell) => patchShapeText(cell, text));
-        isFound ||= Boolean(table);
-        return table || xml;
-      });
-      return isFound ? edited : null;
+      const texts = [{ row: row - 1, col: col - 1, text }];
+      return editShape(slide, sourceId, (table) => patchTableCellTexts(table, texts));
     }
     default:
       throw new Error('不支持的改动类型');

@@ -513,54 +513,82 @@ test('a numbered list is numbered anew when an item is added', async () => {
   await editor.save();
 });
 
-test('table text is saved by the office application, whose failure leaves the file as it was', async () => {
+test('table text is saved without a question, undone after the save, and there on reopening', async () => {
   await open('表格.pptx', DECK);
   await editor.thumbnail(2).click();
   const typeInCell = async (text: string) => {
     await editor.stage.locator('[data-cell-index="1_1"]').dblclick();
     await editor.stage.getByLabel('编辑单元格').fill(text);
     await page.keyboard.press('Control+s');
-    await editor.dialog.getByText('检测到 A 无法直接写回的改动（表格文字已修改）').waitFor();
-    await answer('确定');
+    await editor.state.getByText('已保存').waitFor();
   };
-  await typeInCell('模拟失败');
-  await editor.dialog.getByText('本机 Office 保存失败：演示文稿无法保存。').waitFor();
-  await answer('确定');
-  await editor.dialog.getByText('但没有可无损保存的文字修改').waitFor();
-  await answer('确定');
-  expect(await onDisk('表格.pptx')).toEqual(DECK);
+  await typeInCell('240');
+  expect(await slideOnDisk('表格.pptx', 2)).toContain('<a:rPr sz="2800"></a:rPr><a:t>240</a:t>');
+  await editor.clearSelection();
+  await editor.button('撤销').click();
+  await editor.save();
+  expect(await slideOnDisk('表格.pptx', 2)).toBe(partOf(DECK, 'slides/slide1.xml'));
 
   // Keys act on the selected cells, not on the table.
-  await editor.clearSelection();
   await editor.stage.locator('[data-cell-index="1_0"]').dblclick();
   await page.keyboard.press('Tab');
-  expect(await editor.stage.getByLabel('编辑单元格').inputValue()).toBe('模拟失败');
+  expect(await editor.stage.getByLabel('编辑单元格').inputValue()).toBe('120');
   await page.keyboard.press('Escape');
   for (const key of ['ArrowUp', 'Control+x', 'ArrowLeft', 'Control+v', 'ArrowDown', 'Delete']) {
     await page.keyboard.press(key);
   }
+  await typeInCell('350');
+  expect((await slideOnDisk('表格.pptx', 2)).match(/(?<=<a:t>)[^<]+/g)).toEqual(['销售数据', '金额', '350']);
+  await open('表格.pptx');
+  await editor.thumbnail(2).click();
+  const cells = editor.stage.locator('td');
+  await expect
+    .poll(async () => (await cells.allInnerTexts()).map((text) => text.trim()))
+    .toEqual(['金额', '', '', '350']);
+});
+
+test('the office application moves members of turned groups, and its failure leaves the file as it was', async () => {
+  const place = '<a:off x="0" y="0"/><a:ext cx="12192000" cy="6858000"/>';
+  const transform = `<a:xfrm flipH="1">${place}${place.replace('a:off', 'a:chOff').replace('a:ext', 'a:chExt')}</a:xfrm>`;
+  const member = textShape('组内', [80, 400, 300, 100]);
+  const group = `<p:grpSp><p:nvGrpSpPr><p:cNvPr id="902" name="组"/><p:cNvGrpSpPr/><p:nvPr/></p:nvGrpSpPr><p:grpSpPr>${transform}</p:grpSpPr>${member}</p:grpSp>`;
+  const deck = deckOf([title('季度总结'), title('销售数据') + group]);
+  await open('组合.pptx', deck);
+  await editor.thumbnail(2).click();
+  const move = async (left: string) => {
+    await editor.element('组内').click();
+    await editor.showTab('位置');
+    await editor.field('水平位置').fill(left);
+    await page.keyboard.press('Control+s');
+    await editor.dialog.getByText('检测到 A 无法直接写回的改动（元素的改动无法定位到 OOXML）').waitFor();
+    await answer('确定');
+  };
+  await move('-20');
+  await editor.dialog.getByText('本机 Office 保存失败：演示文稿无法保存。').waitFor();
+  await answer('确定');
+  await editor.dialog.getByText('但没有可无损保存的文字修改').waitFor();
+  await answer('确定');
+  expect(await onDisk('组合.pptx')).toEqual(deck);
+
   // What the application can't write goes along in the same save.
   await editor.clearSelection();
   await editor.showTab('切换');
   await editor.field('切换效果').selectOption('fade');
-  await typeInCell('350');
+  await move('50');
   await editor.state.getByText('已保存').waitFor();
-  const slide = await slideOnDisk('表格.pptx', 2);
-  expect(slide).toContain('<p:fade');
-  expect(slide.match(/(?<=<a:t>)[^<]+/g)).toEqual(['销售数据', '金额', '350']);
+  expect(await slideOnDisk('组合.pptx', 2)).toMatch(/<a:off x="609600"[^]*组内[^]*<p:fade/);
 
   // It deletes nothing, and isn't needed for the rest.
-  await editor.ofType('table').click({ position: { x: 3, y: 3 } });
-  await page.keyboard.press('Escape');
+  await editor.element('组内').click();
   await page.keyboard.press('Delete');
   await page.getByText('文件里原有的元素在这里删除后无法保存').waitFor();
   await editor.append(editor.element('销售数据'), '表');
   await editor.button('保存').click();
   await editor.dialog.getByText(/第 2 页：元素已删除[^]*只保存 1 处文字改动，/).waitFor();
   await answer('确定');
-  await expect.poll(() => slideOnDisk('表格.pptx', 2)).toMatch(/销售数据表<[^]*350/);
+  await expect.poll(() => slideOnDisk('组合.pptx', 2)).toMatch(/销售数据表<[^]*<a:off x="609600"[^]*组内/);
   await editor.state.getByText('未保存').waitFor();
-  await discard('表格.pptx');
+  await discard('组合.pptx');
 });
 
 test('what cannot be saved is not offered or is named, and a save of the rest keeps the slides apart', async () => {
@@ -628,8 +656,7 @@ test('a commented element is rewritten by the agent, unless the file was reloade
   await comment();
   const [shape, cell] = (await agent('elements')).result!.elements as { ref: string }[];
   expect(cell).toMatchObject({ label: '第 2 页 · table 第1行第2列：金额', fields: { 行: 1, 列: 2 } });
-  // Only an office program can save the text of a cell.
-  expect(cell).not.toHaveProperty('editable');
+  expect(cell).toHaveProperty('editable', true);
 
   const rewrite = (expected: string) =>
     agent('setText', '--ref', shape!.ref, '--text', '年度报告', '--expected', expected);

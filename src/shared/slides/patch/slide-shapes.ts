@@ -9,11 +9,11 @@ import {
 } from '../../files/xml-text.ts';
 import { CANVAS_WIDTH } from '../model.ts';
 import type { ImageStylePatch } from '../snapshot/image-style.ts';
-import type { TableCellStylePatch } from '../snapshot/table-styles.ts';
+import type { TableCellStylePatch, TableCellText } from '../snapshot/table-styles.ts';
 import { applySteps } from './drawing.ts';
 import { patchPictureImageStyle } from './picture.ts';
 import { type ShapeGeometry, patchLineColor, patchShapeFill, patchShapeGeometry, shapeIdOf } from './shape.ts';
-import { patchTableCellStyles } from './table.ts';
+import { patchTableCellStyles, patchTableCellTexts } from './table.ts';
 import { type TextStylePatch, patchRunProperties, patchShapeText } from './text.ts';
 
 export interface ShapePatch {
@@ -21,6 +21,7 @@ export interface ShapePatch {
   textStyle?: TextStylePatch;
   lineColor?: string;
   fill?: string;
+  cellTexts?: TableCellText[];
   tableStyles?: TableCellStylePatch[];
   imageStyle?: ImageStylePatch;
   /** On the slide, also for a member of a group. */
@@ -57,7 +58,7 @@ export function patchSlideXml(slide: string, patches: ReadonlyMap<string, ShapeP
 }
 
 function patchShape(block: string, patch: ShapePatch, groups: string[], slideCx: number): string | null {
-  const { text, textStyle, lineColor, fill, tableStyles, imageStyle, geometry } = patch;
+  const { text, textStyle, lineColor, fill, cellTexts, tableStyles, imageStyle, geometry } = patch;
   const place = (xml: string) => {
     const inner = groups.reduce<ShapeGeometry | null>((box, group) => box && intoGroup(box, group, slideCx), geometry!);
     return inner && patchShapeGeometry(withOwnTransform(xml), inner, slideCx);
@@ -67,6 +68,7 @@ function patchShape(block: string, patch: ShapePatch, groups: string[], slideCx:
     textStyle && ((xml) => patchRunProperties(xml, textStyle)),
     !!lineColor && ((xml) => patchLineColor(xml, lineColor)),
     fill !== undefined && ((xml) => patchShapeFill(xml, fill)),
+    cellTexts && ((xml) => patchTableCellTexts(xml, cellTexts)),
     tableStyles && ((xml) => patchTableCellStyles(xml, tableStyles, slideCx)),
     imageStyle && ((xml) => patchPictureImageStyle(xml, imageStyle, slideCx)),
     geometry && place,

@@ -4,13 +4,14 @@ import {
   editAll,
   editChildren,
   editFirst,
+  findElement,
   findElements,
   replaceSpan,
   withAttributes,
 } from '../../files/xml-text.ts';
-import type { TableCellStylePatch } from '../snapshot/table-styles.ts';
+import type { TableCellStylePatch, TableCellText } from '../snapshot/table-styles.ts';
 import { DEFAULT_SLIDE_CX, FILLS, applySteps, fillOf } from './drawing.ts';
-import { patchRunAttributes, patchRunProperties } from './text.ts';
+import { patchRunAttributes, patchRunProperties, patchShapeText } from './text.ts';
 
 export const ALIGNMENTS: Record<string, string | undefined> = { left: 'l', center: 'ctr', right: 'r' };
 const MERGE_ATTRIBUTES = ['gridSpan', 'rowSpan', 'hMerge', 'vMerge'];
@@ -42,8 +43,25 @@ export function patchTableCellStyles(
   });
 }
 
+export function patchTableCellTexts(block: string, texts: TableCellText[]): string | null {
+  return applySteps(
+    block,
+    texts.map(
+      ({ row, col, text }) =>
+        (xml) =>
+          editTableCell(xml, row, col, (cell) => patchShapeText(withTextBody(cell), text)),
+    ),
+  );
+}
+
+/** Some programs leave out the text body of an empty cell. */
+function withTextBody(cell: string): string {
+  if (findElement(cell, 'a:txBody')) return cell;
+  return editChildren(cell, { insert: '<a:txBody><a:bodyPr/><a:lstStyle/><a:p/></a:txBody>', before: 'all' });
+}
+
 /** Rows and columns count from 0. */
-export function editTableCell(table: string, row: number, col: number, edit: (cell: string) => string | null) {
+function editTableCell(table: string, row: number, col: number, edit: (cell: string) => string | null) {
   const line = [...findElements(table, 'a:tr')][row];
   const cell = line && [...findElements(line.xml, 'a:tc')][col];
   const edited = cell ? edit(cell.xml) : null;

@@ -160,6 +160,27 @@ test.each(['<a:rPr/>', '<a:rPr b="1"/>'])('bold type of a table cell with %s is 
   expect(save(bold(false), STRICT, baseline).parts[FIRST]).toContain('<a:rPr b="0"/><a:t>甲');
 });
 
+test('table text keeps the formats around it, also in merged cells, and new text that of its cell', () => {
+  const cells = [
+    `<a:tc gridSpan="2"><a:txBody>${MIXED}</a:txBody></a:tc>`,
+    '<a:tc hMerge="1"><a:txBody><a:p/></a:txBody></a:tc>',
+    '<a:tc><a:txBody><a:p><a:endParaRPr sz="900"/></a:p></a:txBody></a:tc>',
+    '<a:tc><a:tcPr/></a:tc>',
+  ];
+  const withCells = (xml: string) => xml.replace(/<a:tr>.*<\/a:tr>/, `<a:tr>${cells.join('')}</a:tr>`);
+  const texts = (...all: string[]) => edited(element(TABLE, { data: [all.map((text) => ({ text }))] }));
+  const old = texts('保留粗体', '', '', '');
+  const baseline = createSurgicalBaseline(deckBytes({ [FIRST]: withCells }), { slides: old }, THEME, 0.5625);
+  const { parts } = save(texts('保留粗字\n<二>', '', '小', '新'), STRICT, baseline);
+  const bold = (text: string) => `<a:r><a:rPr b="1"/><a:t>${text}</a:t></a:r></a:p>`;
+  expect(parts[FIRST]!.match(/<a:tc\b.*?<\/a:tc>/g)).toEqual([
+    `<a:tc gridSpan="2"><a:txBody><a:p><a:r><a:t>保留</a:t></a:r>${bold('粗字')}<a:p>${bold('&lt;二&gt;')}</a:txBody></a:tc>`,
+    cells[1],
+    expect.stringContaining('<a:p><a:r><a:rPr sz="900"/><a:t>小</a:t></a:r><a:endParaRPr sz="900"/></a:p>'),
+    '<a:tc><a:txBody><a:bodyPr/><a:lstStyle/><a:p><a:r><a:t>新</a:t></a:r></a:p></a:txBody><a:tcPr/></a:tc>',
+  ]);
+});
+
 test('a font size follows the width of the slide', () => {
   const narrow = baselineOf(deckBytes({ 'ppt/presentation.xml': (xml) => xml.replace('12192000', '9144000') }));
   const resize = element(TABLE, { data: [[{ text: '甲', style: { fontsize: '25px' } }, { text: '乙' }]] });
@@ -263,7 +284,6 @@ test.each<[string, Edit]>([
   ['样式已修改', element(TEXT, { lineHeight: 2 })],
   ['局部格式', element(TEXT, { content: '<p>第一页</p><p><strong>保留粗体</strong></p>' })],
   ['局部格式', element(TEXT, { content: '<p>第一<strong>章</strong></p><p>保留<strong>粗体</strong></p>' })],
-  ['表格文字', element(TABLE, { data: [[{ text: '丙' }, { text: '乙' }]] })],
   ['行列数', element(TABLE, { data: [[{ text: '甲' }]] })],
   ['切换效果', slide({ turningMode: 'rotate' })],
   ['该页还没有备注页', (slides) => (slides[1]!.remark = '备注')],
@@ -298,13 +318,13 @@ test('a partial save writes all but what it names', () => {
   const slides = edited(...edit('改一次')).toReversed();
   const { bytes, parts, missing, slides: written } = save(slides, partial, previous);
   expect(Object.keys(parts)).toEqual(['ppt/presentation.xml', FIRST, 'ppt/notesSlides/n.xml']);
-  expect(parts[FIRST]).toMatch(/x="609600".*FF0000.*>改一次<[^]*<p:pic>[^]*>新<[^]*<a:rPr b="1"\/><a:t>甲</);
+  expect(parts[FIRST]).toMatch(/x="609600".*FF0000.*>改一次<[^]*<p:pic>[^]*>新<[^]*<a:rPr b="1"\/><a:t>丙</);
   expect(parts['ppt/notesSlides/n.xml']).toContain('>改一次<');
   expect(describeWritten(previous.slides, written)).toBe(
-    '1 处文字改动、1 处填充改动、1 处位置和大小改动、1 处表格样式改动、1 处新增元素、1 处备注改动、1 处页面顺序改动',
+    '2 处文字改动、1 处填充改动、1 处位置和大小改动、1 处表格样式改动、1 处新增元素、1 处备注改动、1 处页面顺序改动',
   );
   expect(describeMissing(missing)).toMatch(
-    /^第 1 页：该页还没有备注页.*；第 1、2 页：元素已删除；第 2 页：表格文字已修改；第 2 页：该切换效果无法写回$/,
+    /^第 1 页：该页还没有备注页.*；第 1、2 页：元素已删除；第 2 页：该切换效果无法写回$/,
   );
   expect(hasUnsavedChanges({ slides: written }, slides)).toBe(true);
 

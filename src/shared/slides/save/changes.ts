@@ -5,7 +5,7 @@ import type { ElementSnapshot } from '../snapshot/element.ts';
 import { hasFormatChange } from '../snapshot/formatting.ts';
 import { diffImageStyle, unsupportedImageFilters } from '../snapshot/image-style.ts';
 import { type SlideSnapshot, matchSlideOrder, snapshotSlides } from '../snapshot/slide.ts';
-import { diffTableStyles } from '../snapshot/table-styles.ts';
+import { diffTableStyles, diffTableTexts } from '../snapshot/table-styles.ts';
 
 export interface ElementPair {
   before: ElementSnapshot;
@@ -66,6 +66,7 @@ export function shapePatchOf(pair: ElementPair): ShapePatch | undefined {
   const changed = (key: 'defaultColor' | 'defaultFontName' | 'lineColor' | 'fill') =>
     before[key] === after[key] ? undefined : after[key];
   const [color, fontName] = [changed('defaultColor'), changed('defaultFontName')];
+  const cellTexts = diffTableTexts(before.tableCells, after.tableCells);
   const tableStyles = diffTableStyles(before.tableStyles, after.tableStyles);
   const isRestyled = before.imageStyleSignature !== after.imageStyleSignature;
   const patch: ShapePatch = {
@@ -73,6 +74,7 @@ export function shapePatchOf(pair: ElementPair): ShapePatch | undefined {
     textStyle: color || fontName ? { color, fontName } : undefined,
     lineColor: changed('lineColor'),
     fill: changed('fill'),
+    cellTexts: cellTexts?.length ? cellTexts : undefined,
     tableStyles: tableStyles?.length ? tableStyles : undefined,
     imageStyle: isRestyled && before.imageStyle ? diffImageStyle(before.imageStyle, after.imageStyle!) : undefined,
     geometry: changedGeometry(pair),
@@ -88,8 +90,9 @@ export function filterRefusal({ imageStyle }: ElementSnapshot): string | undefin
 function elementRefusal(pair: ElementPair): string | undefined {
   const { before, after } = pair;
   const differs = (key: keyof ElementSnapshot) => before[key] !== after[key];
-  if (!diffTableStyles(before.tableStyles, after.tableStyles)) return '表格行列数已变化';
-  if (differs('tableText')) return '表格文字已修改';
+  const isResized =
+    !diffTableTexts(before.tableCells, after.tableCells) || !diffTableStyles(before.tableStyles, after.tableStyles);
+  if (isResized) return '表格行列数已变化';
   if (differs('tableThemeSignature')) return '表格主题已修改';
   if (differs('groupId')) return '元素的组合已变化';
   if (differs('src')) return '图片已替换';

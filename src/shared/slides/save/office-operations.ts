@@ -1,4 +1,5 @@
 import type { EditorSlide, PptEditOperation } from '../model.ts';
+import { diffTableTexts } from '../snapshot/table-styles.ts';
 import type { SurgicalBaseline } from './baseline.ts';
 import { type ElementPair, changedGeometry, compareSlides, hasTextChange, isReordered } from './changes.ts';
 
@@ -23,15 +24,8 @@ function operationsOf(pair: ElementPair, slideIndex: number): PptEditOperation[]
   if (hasTextChange(pair)) operations.push({ ...target, kind: 'text', text: after.text });
   if (geometry) operations.push({ ...target, kind: 'geometry', ...geometry });
   if (before.fill !== after.fill) operations.push({ ...target, kind: 'fill', fill: after.fill });
-
-  // After a row or column was added or removed, the cells no longer line up with the file's.
-  const shapeOf = (cells: string[][]) => cells.map(({ length }) => length).join();
-  if (shapeOf(before.tableCells) !== shapeOf(after.tableCells)) return operations;
-  for (const [row, cells] of after.tableCells.entries()) {
-    for (const [col, text] of cells.entries()) {
-      if (text === before.tableCells[row]![col]) continue;
-      operations.push({ ...target, kind: 'table-cell', row: row + 1, col: col + 1, text });
-    }
+  for (const { row, col, text } of diffTableTexts(before.tableCells, after.tableCells) ?? []) {
+    operations.push({ ...target, kind: 'table-cell', row: row + 1, col: col + 1, text });
   }
   return operations;
 }

@@ -17,6 +17,13 @@ export interface TableCellStyle {
 /** Rows and columns count from 0. */
 export type TableCellStylePatch = { row: number; col: number } & Partial<Omit<TableCellStyle, 'text'>>;
 
+/** Rows and columns count from 0. */
+export interface TableCellText {
+  row: number;
+  col: number;
+  text: string;
+}
+
 const FIELDS = ['color', 'fontName', 'fill', 'bold', 'italic', 'underline', 'strike', 'fontSize', 'align'] as const;
 const optionalHex = (color: string | undefined) => (color?.trim() ? cssColorToHex(color) : '');
 
@@ -41,9 +48,20 @@ export function tableStyleFingerprint(styles: TableCellStyle[][]): string {
   return JSON.stringify(styles.map((row) => row.map((cell) => FIELDS.map((field) => cell[field]))));
 }
 
+const isSameSize = (before: unknown[][], after: unknown[][]) =>
+  before.length === after.length && after.every(({ length }, row) => length === before[row]!.length);
+
+/** Returns null if rows or columns were added or removed. */
+export function diffTableTexts(before: string[][], after: string[][]): TableCellText[] | null {
+  if (!isSameSize(before, after)) return null;
+  return after.flatMap((texts, row) =>
+    texts.flatMap((text, col) => (text === before[row]![col] ? [] : { row, col, text })),
+  );
+}
+
 /** Returns null if rows or columns were added or removed. */
 export function diffTableStyles(before: TableCellStyle[][], after: TableCellStyle[][]): TableCellStylePatch[] | null {
-  if (before.length !== after.length || after.some(({ length }, row) => length !== before[row]!.length)) return null;
+  if (!isSameSize(before, after)) return null;
   return after.flatMap((cells, row) =>
     cells.flatMap((cell, col) => {
       const changed = FIELDS.filter((field) => cell[field] !== before[row]![col]![field]);

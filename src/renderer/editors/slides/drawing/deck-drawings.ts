@@ -9,8 +9,6 @@ import { patchPictureImageStyle } from '#shared/slides/patch/picture';
 import { shapeIdOf } from '#shared/slides/patch/shape';
 import { findTransition, patchSlideBackground } from '#shared/slides/patch/slide';
 import { patchSlideXml } from '#shared/slides/patch/slide-shapes';
-import { editTableCell } from '#shared/slides/patch/table';
-import { patchShapeText } from '#shared/slides/patch/text';
 import { readSlideAnimations } from '#shared/slides/patch/timing';
 import { shapePatchOf } from '#shared/slides/save/changes';
 import { backgroundInfo } from '#shared/slides/snapshot/background';
@@ -239,16 +237,9 @@ function partsOf(slide: SourceSlide) {
 function withEdits(shape: string, saved: EditorElement, current: EditorElement, slideCx: number): string {
   if (saved === current) return shape;
   const [before, after] = [snapshotElement(saved), snapshotElement(current)];
-  let xml = shape;
-  for (const [row, texts] of after.tableCells.entries()) {
-    for (const [col, text] of texts.entries()) {
-      if (text === before.tableCells[row]?.[col]) continue;
-      xml = editTableCell(xml, row, col, (cell) => patchShapeText(cell, text)) ?? xml;
-    }
-  }
   const patch = { ...shapePatchOf({ before, after }), geometry: undefined };
-  if (!findElement(xml, 'p:txBody')) patch.text = undefined;
-  return patchSlideXml(xml, new Map([[shapeIdOf(xml), patch]]), slideCx) ?? xml;
+  if (!findElement(shape, 'p:txBody')) patch.text = undefined;
+  return patchSlideXml(shape, new Map([[shapeIdOf(shape), patch]]), slideCx) ?? shape;
 }
 
 /** From 0 for black to 255 for white, as the eye sees it. */

@@ -37,8 +37,7 @@ export function buildPptPickPayload(request: PickRequest): DockElementContextPay
     ...(source && { source }),
     label: text ? `${place}：${text.slice(0, LABEL_TEXT_LIMIT)}` : place,
     ...(text && { text }),
-    // The text of a table's cell can only be saved with an office program.
-    ...(holdsText(element) && { editable: true }),
+    ...((cell || holdsText(element)) && { editable: true }),
     docVersion,
     fields: {
       页: index + 1,

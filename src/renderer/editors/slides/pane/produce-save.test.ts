@@ -9,10 +9,10 @@ import { type SaveHost, produceSave } from './produce-save.ts';
 
 const NOTES = 'ppt/notesSlides/n.xml';
 
-function open(edit: (slide: EditorSlide) => void) {
+function open(edit: (slide: EditorSlide) => void, bytes = deckBytes()) {
   const drawings = { origins: new Map() } as unknown as SlideEditorMountOptions['drawings'];
   const editor = new SlideEditor({ slides: deckSlides(), viewportRatio: 0.5625, drawings });
-  const opened = createSurgicalBaseline(deckBytes(), editor.state, editor.getSlideEditorTheme(), 0.5625);
+  const opened = createSurgicalBaseline(bytes, editor.state, editor.getSlideEditorTheme(), 0.5625);
   function change(by: typeof edit): void {
     const slides = deckSlides();
     by(slides[0]!);
@@ -55,22 +55,25 @@ test('a later question names only what is new, and what was undone is as the fil
 });
 
 test('the office application gets only what nothing else can write, and what it leaves out is named', async () => {
+  const turnGroup = (xml: string) => xml.replace('<p:grpSpPr><a:xfrm', '$& rot="60000"');
+  const deck = deckBytes({ 'ppt/slides/slide2.xml': turnGroup });
   const { save, messages } = open((slide) => {
     deleteAndAnnotate(slide);
     slide.elements[0]!.fill = '#f00';
     slide.elements[2]!.data = [[{ text: '甲' }, { text: '丙' }]];
-  });
-  const results = [deckBytes(), zipSync({})];
+    slide.elements[4]!.left = 50;
+  }, deck);
+  const results = [deck, zipSync({})];
   const apply = vi.fn(async () => {
     const base64 = encodeBase64(new Uint8Array(results.shift()!).buffer);
     return { ok: true, base64, provider: 'wps' } as const;
   });
   expect((await save(apply))?.[NOTES]).toContain('>讲慢一点<');
   expect(apply).toHaveBeenCalledWith([
-    { slideIndex: 0, sourceId: '4', kind: 'table-cell', row: 1, col: 2, text: '丙' },
+    { slideIndex: 0, sourceId: '7', kind: 'geometry', left: 50, top: 0, width: 200, height: 200, rotate: 0 },
   ]);
   expect(messages[1]).toMatch(
-    /（第 1 页：元素已删除），仍未保存[^]*这次保存了 1 处填充改动、1 处文字改动、1 处备注改动。/,
+    /（第 1 页：元素已删除），仍未保存[^]*这次保存了 1 处填充改动、1 处文字改动、1 处位置和大小改动、1 处备注改动。/,
   );
   // A result that can't be read isn't saved.
   expect(await save(apply)).toBeUndefined();
