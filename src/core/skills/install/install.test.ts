@@ -190,21 +190,23 @@ describe('a local install', () => {
     return { ...folder, install, add, trash };
   }
 
-  test('puts the version that it replaces into the trash, from which it is restored beside the new one', async () => {
+  // The folder of the restored version comes after the new one's, or before it.
+  test.each(['周报', 'daily'])('replaces %s, whose old version is restored from the trash beside it', async (name) => {
     const { add, trash, read, userRoot, skillsDir, slugs } = setUp();
-    await add('report.zip', skillText('周报'));
-    await add('report.zip', skillText('周报'));
+    await add('report.zip', skillText(name));
+    await add('report.zip', skillText(name));
     expect(existsSync(trash)).toBe(false);
-    writeFiles(skillsDir, { 'report/SKILL.md': skillText('周报', '改过'), 'report/data/seen.json': '[1]' });
-    expect(await add('report.zip', skillText('周报', '新版'))).toMatchObject([{ isOldTrashed: true }]);
+    writeFiles(skillsDir, { 'report/SKILL.md': skillText(name, '改过'), 'report/data/seen.json': '[1]' });
+    expect(await add('report.zip', skillText(name, '新版'))).toMatchObject([{ isOldTrashed: true }]);
     expect(slugs()).toEqual(['report']);
-    expect(read('report/SKILL.md')).toBe(skillText('周报', '新版'));
+    expect(read('report/SKILL.md')).toBe(skillText(name, '新版'));
 
     cpSync(trash, userRoot, { recursive: true });
-    expect(slugs()).toEqual(['report', '周报-2']);
-    expect(read('周报-2/SKILL.md')).toMatch(/^---\nname: 周报-2\n[^]*\n改过$/);
-    expect(read('周报-2/data/seen.json')).toBe('[1]');
-    expect(await add('report.zip', skillText('周报', '更新版'))).toMatchObject([{ slug: 'report', name: '周报' }]);
+    const restored = `${name}-2`;
+    expect(slugs().sort()).toEqual([restored, 'report'].sort());
+    expect(read(`${restored}/SKILL.md`)).toMatch(new RegExp(`^---\nname: ${restored}\n[^]*\n改过$`));
+    expect(read(`${restored}/data/seen.json`)).toBe('[1]');
+    expect(await add('report.zip', skillText(name, '更新版'))).toMatchObject([{ slug: 'report', name }]);
   });
 
   test('never replaces a skill of another name, and updates one of the same name', async () => {

@@ -81,7 +81,9 @@ async function installSkill(
   const skills = await scanNamedSkills(userRoot);
   const own = skills.filter(({ slug, origin }) => !origin && !connectorOfSkill(skillDir(userRoot, slug)));
   const names = skills.map((skill) => skill.name);
-  const earlier = own.find(({ slug, givenName }) => givenName === about.givenName && !added.includes(slug));
+  const namesakes = own.filter(({ slug, givenName }) => givenName === about.givenName && !added.includes(slug));
+  // An old version that was restored from the trash has a number behind its name.
+  const earlier = namesakes.find((skill) => skill.name === about.name) ?? namesakes[0];
   const slug = earlier?.slug ?? (await freeSlug(resolveDovrinSkillsDir(userRoot), toSkillSlug(title), names));
   // The user or the skill itself may have changed it since, and nothing else has these changes.
   const isOldTrashed =
