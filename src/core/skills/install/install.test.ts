@@ -1,6 +1,7 @@
 import { chmodSync, cpSync, existsSync, mkdirSync, readFileSync, readdirSync, rmSync, symlinkSync } from 'node:fs';
 import { rename, writeFile } from 'node:fs/promises';
 import { basename, join, relative } from 'node:path';
+import { setImmediate } from 'node:timers/promises';
 import { describe, expect, test } from 'vitest';
 import { parse } from 'yaml';
 import { type PackFiles, buildPack, signPack } from '../../../../dev/cloud/gallery/packs.ts';
@@ -413,6 +414,32 @@ test('an uninstall deletes this skill and none of the same name, spares built-in
   await sweepStaleSkillDirs(skillsDir, log);
   expect(slugs()).toEqual(['also-mine', 'core']);
   expect(changed).toEqual(['mine']);
+});
+
+test('a copy for the trash is listed only when it is complete', async () => {
+  const { dir, userRoot, skillsDir, log, slugs } = createUserFolder();
+  const data = Object.fromEntries(Array.from({ length: 200 }, (_, index) => [`mine/${index}.csv`, '']));
+  writeFiles(skillsDir, { 'mine/SKILL.md': skillText('mine'), ...data });
+  const sizes = new Set<number>();
+  const count = () => {
+    for (const slug of slugs()) {
+      try {
+        sizes.add(readdirSync(join(skillsDir, slug)).length);
+      } catch {
+        // It has just gone.
+      }
+    }
+  };
+  const trash = (path: string) => rename(path, join(dir, 'trashed'));
+  let isOver = false;
+  const uninstalled = uninstallSkill(userRoot, 'mine', new Set(), log, { trash }).finally(() => (isOver = true));
+  while (!isOver) {
+    count();
+    await setImmediate();
+  }
+  await uninstalled;
+  expect([...sizes]).toEqual([201]);
+  expect(readdirSync(join(dir, 'trashed'))).toHaveLength(201);
 });
 
 test("an uninstall keeps the user's own skill, and one that they have changed, in the trash", async () => {

@@ -49,7 +49,7 @@ export interface SwapOptions {
   signal?: AbortSignal;
 }
 
-const renameDir = (from: string, to: string) => retryBusy(() => rename(from, to));
+export const renameDir = (from: string, to: string) => retryBusy(() => rename(from, to));
 
 /**
  * Replaces a skill's folder by a copy of `skillRoot`, without the origin marker that it may contain. A failure keeps the
@@ -99,10 +99,9 @@ interface Swap {
 
 /** Returns whether the old version's packages were carried over. */
 async function swap({ skillsDir, slug, skillRoot, log, move, complete }: Swap): Promise<boolean> {
-  const suffix = uniqueInstallSuffix();
   const target = join(skillsDir, slug);
-  const stage = join(skillsDir, `.${slug}.stage-${suffix}`);
-  const old = join(skillsDir, `.${slug}.old-${suffix}`);
+  const stage = stagePath(skillsDir, slug);
+  const old = join(skillsDir, `.${slug}.old-${uniqueInstallSuffix()}`);
   let isMovedAside = false;
   try {
     await copySkill(skillRoot, stage);
@@ -160,7 +159,7 @@ export function removeSkillDir(
     assertValidSkillSlug(slug);
     const olds = (await leftovers(skillsDir)).filter((leftover) => leftover.slug === slug && leftover.isOld);
     for (const path of [...olds.map((old) => old.path), join(skillsDir, slug)]) {
-      const trash = join(skillsDir, `.${slug}.stage-${uniqueInstallSuffix()}`);
+      const trash = stagePath(skillsDir, slug);
       await renameDir(path, trash);
       rmInBackground(trash, log);
     }
@@ -227,6 +226,11 @@ async function assertNoNamesake(skillsDir: string, slug: string): Promise<void> 
 async function copySkill(from: string, to: string): Promise<void> {
   await cp(await realpath(from), to, { recursive: true, verbatimSymlinks: true });
   await removePath(join(to, SKILL_ORIGIN_FILE));
+}
+
+/** Returns a new path for a folder that isn't listed as a skill, and that a sweep removes if a crash leaves it behind. */
+export function stagePath(skillsDir: string, slug: string): string {
+  return join(skillsDir, `.${slug}.stage-${uniqueInstallSuffix()}`);
 }
 
 function uniqueInstallSuffix(): string {

@@ -6,6 +6,7 @@ import { SKILL_FILE, freeSlug, isValidSkillSlug, resolveDovrinSkillsDir, skillDi
 import { contentFiles } from '../packs/digests.ts';
 import { withReadableFrontmatter } from './front-matter.ts';
 import type { NamedSkill } from './installed.ts';
+import { renameDir, stagePath } from './swap.ts';
 
 /** Moves a folder to the system's trash. */
 export type Trash = (path: string) => Promise<void>;
@@ -32,17 +33,19 @@ export async function trashCopy(
   const names = besides.map(({ name }) => name);
   const folder = await freeSlug(skillsDir, isValidSkillSlug(givenName) ? givenName : slug, names);
   const copy = join(skillsDir, folder);
-  // Fails if another uninstall has just taken the folder, which then isn't this one's to remove.
-  await mkdir(copy);
+  const stage = stagePath(skillsDir, folder);
+  await mkdir(stage);
   try {
     for (const file of files) {
-      const [from, to] = [join(installed, file), join(copy, file)];
+      const [from, to] = [join(installed, file), join(stage, file)];
       if (file !== SKILL_FILE || !besides.includes(skill)) await cp(from, to);
       else await writeFile(to, withReadableFrontmatter(decodeRuntimeOutput(await readFile(from)), folder));
     }
-    await trash(copy);
-    return true;
+    // Fails if another uninstall has just taken the folder, which then isn't this one's to remove.
+    await renameDir(stage, copy);
   } finally {
-    await removePath(copy);
+    await removePath(stage);
   }
+  await trash(copy).finally(() => removePath(copy));
+  return true;
 }
