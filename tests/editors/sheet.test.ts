@@ -1137,16 +1137,25 @@ test('cells far below the others are reached by their name, and the file can the
   await files.rewrite('远处.xlsx', xlsxOf([{ name: '新表', rows: [[3]] }]), editor.pane.getByText('新表'));
 });
 
-test('a new version of the file shows the same part of the sheet, whichever cell is selected', async () => {
-  const rows = Array.from({ length: 200 }, (_, row) => [`第 ${row} 项`, row]);
-  const version = (name: string) => xlsxOf([{ name: '表', rows }, { name }]);
+test('a new version of the file shows the same part of the sheet, unless it is gone, whichever cell is selected', async () => {
+  const version = (name: string, length = 3000) =>
+    xlsxOf([{ name: '表', rows: Array.from({ length }, (_, row) => [`第 ${row} 项`, row]) }, { name }]);
   await open('位置.xlsx', version('初稿'));
-  await editor.select('B3');
+  await editor.select('B2');
+  await page.keyboard.press('ArrowDown');
+  await page.getByRole('status').getByText('B3 2', { exact: true }).waitFor({ state: 'attached' });
   await files.rewrite('位置.xlsx', version('二稿'), editor.pane.getByText('二稿'));
   await editor.ready();
   await expect.poll(() => editor.nameBox.inputValue()).toBe('B3');
   await editor.canvas.click({ position: { x: 60, y: 30 } });
   await expect.poll(() => editor.nameBox.inputValue()).toBe('A1');
+
+  await editor.select('B3');
+  await editor.canvas.hover();
+  await page.mouse.wheel(0, 50_000);
+  await files.rewrite('位置.xlsx', version('三稿', 20), editor.pane.getByText('三稿'));
+  await editor.ready();
+  await expect.poll(() => editor.nameBox.inputValue()).toBe('B3');
 });
 
 test('after the undo of a cut to another sheet, a typed text goes to the selected cell', async () => {

@@ -181,10 +181,10 @@ async function returnToPlace(
   await grid.rendered;
   const { cell, corner, hasFocus } = place;
   const target = { ...cell, order: grid.sheetNames().indexOf(cell.sheetName) };
-  if (signal.aborted || target.order < 0) return;
   // A sheet that has become much shorter would look empty there.
-  if (![target, { ...target, ...corner }].every((place) => grid.isNearContent(place))) return;
-  grid.reveal(target, corner);
+  const isNearContent = (address: CellAddress) => grid.isNearContent({ ...target, ...address });
+  if (signal.aborted || target.order < 0 || !isNearContent(target)) return;
+  grid.reveal(target, isNearContent(corner) ? corner : target);
   // The user may have gone on elsewhere.
   if (hasFocus && document.activeElement === document.body) grid.focus();
 }

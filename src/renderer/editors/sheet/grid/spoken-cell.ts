@@ -1,3 +1,4 @@
+import { SheetsSelectionsService } from '@univerjs/preset-sheets-core';
 import { cutText } from '#shared/lib/cut-text';
 import { announce } from '../../../ui/announce.ts';
 import type { GridParts } from './create-grid.ts';
@@ -5,7 +6,7 @@ import type { GridParts } from './create-grid.ts';
 const SPOKEN_LENGTH = 200;
 
 /** Says the selected cell while the user works in the grid, whose cells are a picture to screen readers. */
-export function speakSelectedCell({ api, workbook }: GridParts, container: HTMLElement): void {
+export function speakSelectedCell({ services, workbook }: GridParts, container: HTMLElement): void {
   let spoken = '';
   let silence = (): void => undefined;
 
@@ -19,7 +20,8 @@ export function speakSelectedCell({ api, workbook }: GridParts, container: HTMLE
     silence = text ? announce(text) : () => undefined;
   }
 
-  api.addEvent(api.Event.SelectionChanged, speak);
+  // The interface's own event is silent for the first seconds.
+  services.get(SheetsSelectionsService).selectionChanged$.subscribe(speak);
   container.addEventListener('focusin', speak);
   container.addEventListener('focusout', () => setTimeout(speak));
 }
