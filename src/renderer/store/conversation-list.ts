@@ -140,7 +140,8 @@ export function createConversationListSlice(context: StoreContext): Conversation
     }
     for (const turn of listing.missedTurns ?? []) {
       // A task that was handed to its expert may have had another one before.
-      if (!context.findConversation(turn.conversationId)?.expertHandoff) recordQuestionFromElsewhere(context, turn);
+      const isHandedOver = context.findConversation(turn.conversationId)?.expertHandoff !== undefined;
+      if (!turn.isAskedHere && !isHandedOver) recordQuestionFromElsewhere(context, turn);
       get().onMissedTurn(turn);
     }
     // Only the history tells when a turn of another device has ended, and what waits for that goes out.

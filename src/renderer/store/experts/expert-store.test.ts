@@ -164,7 +164,9 @@ it('knows after a restart whom each question went to', async () => {
   await ask('又问默认助手');
   await askOnPhone('phone-default');
   const missed = { conversationId: id, runId: 'phone-without-window', text: '', startedAt: 0, isAskedHere: false };
-  core.missedTurns = [{ ...missed, hasFailed: false }];
+  // The user chose the expert while the default assistant was still working.
+  const own = { ...missed, runId: 'own-default', isAskedHere: true };
+  core.missedTurns = [missed, own].map((turn) => ({ ...turn, hasFailed: false }));
   core.conversations[0]!.expertId = 'editor';
 
   const { state: stateOfNext } = await openWindow(core, storage);
