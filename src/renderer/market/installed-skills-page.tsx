@@ -50,15 +50,16 @@ export function InstalledSkillsPage() {
   async function toggleSkill(skill: SkillRecord): Promise<void> {
     if (installed.isBusy(skill.id)) return;
     const enabled = !skill.enabled;
-    const show = (record: SkillRecord) =>
-      setInstalled((all) => all.map((each) => (each.id === skill.id ? record : each)));
-    show({ ...skill, enabled });
+    const show = (isOn: boolean) =>
+      setInstalled((all) => all.map((each) => (each.id === skill.id ? { ...each, enabled: isOn } : each)));
+    show(enabled);
     const isSaved = await installed.run(
       skill.id,
       () => zarn.skills.setEnabled(skill.id, enabled),
       '设置失败，请稍后重试',
     );
-    if (!isSaved) return show(skill);
+    show(isSaved ? enabled : !enabled);
+    if (!isSaved) return;
     report(enabled ? 'auto_on' : 'auto_close', skill);
     if (!enabled) showToast(`「${displayOf(skill).name}」已关闭自动触发`, 3000);
   }

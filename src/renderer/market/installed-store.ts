@@ -35,17 +35,23 @@ const EMPTY = {
 
 export const useInstalledSkillStore = create<InstalledSkills>()((set, get) => {
   const setError = (id: string, text: string) => set({ actionErrors: new Map(get().actionErrors).set(id, text) });
+  let changes = 0;
 
   return {
     ...EMPTY,
-    setInstalled: (change) =>
-      set({ installedSkills: typeof change === 'function' ? change(get().installedSkills) : change }),
+    setInstalled(change) {
+      changes += 1;
+      set({ installedSkills: typeof change === 'function' ? change(get().installedSkills) : change });
+    },
     async reload() {
       const { signal } = userSwitch.user;
+      const changesBefore = changes;
       const installedSkills = await zarn.skills.list().catch(() => undefined);
       // The list is read again once the agent runs.
       const isAgentDown = !installedSkills && useHealthStore.getState().health?.phase !== 'running';
       if (signal.aborted || isAgentDown) return undefined;
+      // The click that returns to the window may also switch a skill, which this list doesn't tell yet.
+      if (changes !== changesBefore) return get().reload();
       set({ ...(installedSkills && { installedSkills }), hasFailed: !installedSkills, isLoaded: true });
       return installedSkills;
     },
