@@ -140,3 +140,9 @@ export function readSlideAnimations(slide: string): ShapeAnimation[] | null {
     });
   return buildTimingXml(animations) === timing ? animations : null;
 }
+
+/** Whether the slide's timing, which every video and sound has, contains no other animation. */
+export function hasOnlyMediaTiming(slide: string): boolean {
+  const timing = findElement(slide, 'p:timing')?.xml ?? '';
+  return timing.includes('<p:cMediaNode') && !/ presetClass="(?!mediacall")/.test(timing);
+}

@@ -9,7 +9,7 @@ import { patchPictureImageStyle } from '#shared/slides/patch/picture';
 import { shapeIdOf } from '#shared/slides/patch/shape';
 import { findTransition, patchSlideBackground } from '#shared/slides/patch/slide';
 import { patchSlideXml } from '#shared/slides/patch/slide-shapes';
-import { readSlideAnimations } from '#shared/slides/patch/timing';
+import { hasOnlyMediaTiming, readSlideAnimations } from '#shared/slides/patch/timing';
 import { shapePatchOf } from '#shared/slides/save/changes';
 import { backgroundInfo } from '#shared/slides/snapshot/background';
 import { snapshotElement } from '#shared/slides/snapshot/element';
@@ -85,6 +85,11 @@ export class DeckDrawings {
   /** Whether another program animated the slide, in ways that the editor can neither show nor keep. */
   hasForeignAnimations({ sourceId }: Pick<EditorSlide, 'sourceId'>): boolean {
     return readSlideAnimations(this.#slides.get(sourceId)?.xml ?? '') === null;
+  }
+
+  /** Whether a slide show here leaves out animations. Videos and sounds can be played in it. */
+  losesAnimations(slide: Pick<EditorSlide, 'sourceId'>): boolean {
+    return this.hasForeignAnimations(slide) && !hasOnlyMediaTiming(this.#slides.get(slide.sourceId)!.xml);
   }
 
   /** Whether a slide show skips the slide. */

@@ -118,7 +118,7 @@ export function PptEditorPane(props: DockPaneProps) {
 function SlideCount({ editor }: { editor: SlideEditor }) {
   const count = useStore(editor.store, ({ slideIndex, slides }) => `第 ${slideIndex + 1} / ${slides.length} 页`);
   const sourceId = useStore(editor.store, ({ slideIndex, slides }) => slides[slideIndex]!.sourceId);
-  const hasAnimations = useMemo(() => editor.drawings.hasForeignAnimations({ sourceId }), [editor, sourceId]);
+  const losesAnimations = useMemo(() => editor.drawings.losesAnimations({ sourceId }), [editor, sourceId]);
   // Or the answers on a slide would be shown to the audience at once, unexpectedly.
-  return hasAnimations ? `${count} · 该页的动画在这里放映时不播放` : count;
+  return losesAnimations ? `${count} · 该页的动画在这里放映时不播放` : count;
 }
