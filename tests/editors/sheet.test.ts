@@ -529,14 +529,17 @@ test('dates, shares and amounts in the form of other countries keep their meanin
   await editor.type('B1', '1/3/2026');
   await editor.type('C1', '1/3/2026');
   await editor.type('D1', '2,5%');
-  await editor.select('A3');
-  await paste('1/3/2026\t12/30/2026\t2,5%\t1.3.2026');
   await save();
-  await editor.select('A4');
-  await paste('1/3/2026');
-  // The cells take what is pasted a moment later.
-  await editor.state('未保存').waitFor();
-  await save();
+  for (const [address, text] of [
+    ['A3', '1/3/2026\t12/30/2026\t2,5%\t1.3.2026'],
+    ['A4', '1/3/2026'],
+  ] as const) {
+    await editor.select(address);
+    await paste(text);
+    // The cells take what is pasted a moment later.
+    await editor.state('未保存').waitFor();
+    await save();
+  }
   const cell = await cellsOnDisk('外币.xlsx');
   expect(['A1', 'B1', 'C1', 'D1'].map((address) => cell(address)?.value)).toEqual([2500, 46_025, 46_025, 0.025]);
   expect(cell('A1')?.numberFormat).toContain('€');

@@ -67,7 +67,7 @@ test("a new pack replaces the installed one, but not while a card asks, and the 
   await approve(page);
   await expect
     .poll(() => page.evaluate(() => zarn.skills.getUpdateState()))
-    .toMatchObject({ updated: [{ slug: 'meeting-minutes' }], failed: [] });
+    .toMatchObject({ checking: false, updated: [{ slug: 'meeting-minutes' }], failed: [] });
   expect(textOf('meeting-minutes')).toContain('第 2 版');
   expect(textOf('commit-message')).toBe(own);
 
