@@ -43,8 +43,10 @@ export function firstFree(text: string, isTaken: (candidate: string) => boolean)
 export async function freeSlug(skillsDir: string, slug: string, taken: string[] = []): Promise<string> {
   const folders = await readdir(skillsDir).catch(() => []);
   const names = [...folders, ...taken].map((name) => name.toLowerCase());
+  const isTaken = (candidate: string) => names.includes(candidate.toLowerCase());
+  // Leaves room for a number.
   const short = slug.slice(0, MAX_SLUG_LENGTH - 4).replace(/[ .]+$/, '');
-  return firstFree(short, (candidate) => names.includes(candidate.toLowerCase()));
+  return isTaken(slug) ? firstFree(short, isTaken) : slug;
 }
 
 export function exists(path: string): Promise<boolean> {

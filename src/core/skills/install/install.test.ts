@@ -222,6 +222,15 @@ describe('a local install', () => {
     ]);
   });
 
+  test('shortens a long name only as much as a folder name needs, or to make room for a number', async () => {
+    const { add } = setUp();
+    const file = `${'a'.repeat(150)}.zip`;
+    const slugs = [];
+    for (const name of ['one', 'two', 'three'])
+      slugs.push(...(await add(file, skillText(name))).map(({ slug }) => slug));
+    expect(slugs).toEqual(['a'.repeat(100), 'a'.repeat(96), `${'a'.repeat(96)}-2`]);
+  });
+
   test("beside a market skill of the same name gets a name of its own, by which it's updated", async () => {
     const { skillsDir, userRoot, add, read, slugs } = setUp();
     const market = writeFiles(join(skillsDir, 'minutes'), { 'SKILL.md': skillText('minutes') });
