@@ -96,7 +96,7 @@ export class PointsAccount {
 
     const results = {
       premium: probe?.tamselPremium,
-      isBenefitOn: isBenefitOn === true,
+      isBenefitOn: isBenefitOn ?? undefined,
       legacy: legacy ?? undefined,
       error: failure,
     };

@@ -76,6 +76,11 @@ test.each([
     { points: 900, displayPoints: 900, legacyPoints: 0, membershipMode: 'tamsel', memberActive: true, error: 'E' },
   ],
   [
+    'a paying member remains one when only the benefit query fails',
+    { premium: { ...premium, hasEverPaidTamselMember: true }, legacy: { points: 0, privilegeList: [] }, error: 'E' },
+    { displayPoints: 900, membershipMode: 'tamsel', memberActive: true, error: 'E' },
+  ],
+  [
     'points are unknown for an unpaid member with the benefit when the legacy query fails',
     { premium, isBenefitOn: true, error: 'E' },
     { points: 50, displayPoints: 900, membershipMode: 'tamsel', error: 'E' },

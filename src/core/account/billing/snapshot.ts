@@ -11,8 +11,8 @@ import type { SkuInfoResult } from './points-queries.ts';
 /** Results of the points queries. */
 export interface PointsQueryResults {
   premium?: TamselPremiumInfo;
-  /** Whether the cloud has enabled the benefit for premium members. */
-  isBenefitOn: boolean;
+  /** Whether the cloud has enabled the benefit for premium members. Absent if the query failed. */
+  isBenefitOn?: boolean;
   /** Absent if the query failed. */
   legacy?: SkuInfoResult;
   /** Why a query has failed, if one has. */
@@ -25,11 +25,11 @@ export function nextSnapshot(
 ): BillingSnapshot {
   const packages = legacy?.privilegeList ?? [];
   const hasActivePackage = packages.some(isActivePackage);
-  const memberActive = resolveMemberActive(hasActivePackage, isBenefitOn, isFreeTier(premium));
   const tamselPoints = tamselTotalPoints(premium);
   const settled = { loading: false, updatedAt: Date.now(), ...(error !== undefined && { error }) };
 
   const isPaid = premium?.hasEverPaidTamselMember === true;
+  const memberActive = resolveMemberActive(hasActivePackage, isBenefitOn ?? isPaid, isFreeTier(premium));
   if (isPaid || (!legacy && isBenefitOn)) {
     return {
       ...settled,
@@ -69,6 +69,6 @@ function isFreeTier(premium: TamselPremiumInfo | undefined): boolean {
 }
 
 /** An active legacy package takes precedence over the premium membership. */
-function resolveMembershipMode(isBenefitOn: boolean, hasActivePackage: boolean): MembershipMode {
+function resolveMembershipMode(isBenefitOn: boolean | undefined, hasActivePackage: boolean): MembershipMode {
   return isBenefitOn && !hasActivePackage ? 'tamsel' : 'legacy';
 }
