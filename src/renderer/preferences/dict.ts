@@ -99,7 +99,7 @@ export const dict = {
   },
   'local.skillUpdates.never': { 'zh-CN': '还没有检查过', 'en-US': 'Not checked yet' },
   'local.skillUpdates.last': { 'zh-CN': '上次检查', 'en-US': 'Last checked' },
-  'local.skillUpdates.updated': { 'zh-CN': '已更新', 'en-US': 'Updated' },
+  'local.skillUpdates.updated': { 'zh-CN': '启动后已更新', 'en-US': 'Updated since the start' },
   'local.skillUpdates.postponed': { 'zh-CN': '个更新等任务结束后安装', 'en-US': 'to install after the running task' },
   'local.skillUpdates.failed': { 'zh-CN': '更新失败', 'en-US': 'Failed' },
   'local.telemetry': { 'zh-CN': '使用情况统计', 'en-US': 'Usage statistics' },

@@ -63,7 +63,7 @@ export interface SkillUpdateState {
   enabled: boolean;
   checking: boolean;
   lastCheckedAt?: string;
-  /** The skills that the last check has replaced. */
+  /** One entry for each replacement of a skill since the user signed in. */
   updated: { slug: string; name: string; at: string; reason: string }[];
   /** The latest failure of each skill that still waits for its update. */
   failed: { slug: string; name: string; error: string; at: string }[];

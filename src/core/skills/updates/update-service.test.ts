@@ -46,6 +46,8 @@ test('only a new address with new content replaces a skill', async () => {
   expect(await readSkillOrigin(dir)).toMatchObject({ sourceUrl: 'https://h/one/again' });
   await publish('two');
   expect(read('a/SKILL.md')).toBe('two');
+  // A check that finds nothing new keeps the list of what was replaced before.
+  await publish('two');
   expect(service.getState()).toMatchObject({ checking: false, updated: [{ slug: 'a' }], failed: [] });
   expect(refreshSkills).toHaveBeenCalledOnce();
 });

@@ -119,7 +119,7 @@ export class SkillUpdateService {
     if (adapted.length > 0) log.info(`[skill-update] 用户已修改，不自动更新: ${adapted.join(',')}`);
     const wanted = updates.filter(({ slug }) => !adapted.includes(slug));
     const failed = this.#state.failed.filter((failure) => wanted.some(({ slug }) => slug === failure.slug));
-    this.#setState({ adapted, failed, updated: [] });
+    this.#setState({ adapted, failed });
 
     const due = wanted.filter(({ slug }) => (this.#failures.get(slug)?.pausedUntil ?? 0) <= Date.now());
     const isBusy = due.length > 0 && this.#deps.isWorking();
