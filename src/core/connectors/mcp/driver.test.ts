@@ -100,6 +100,20 @@ test.each<[string, string, Reply]>([
   await expect(driver.callTool('echo', {})).rejects.toMatchObject({ code });
 });
 
+test.each<[string, boolean, Reply]>([
+  ['is lost', true, () => Promise.reject(new Error('reset'))],
+  ['is too long', true, result({ content: [], filler: 'x'.repeat(8 * 1024 * 1024) })],
+  ['comes from a broken gateway', true, status(502)],
+  ['says that the session is over', false, status(404)],
+  ['says that there were too many calls', false, status(429)],
+])('a tool call whose reply %s is reported as possibly executed: %s', async (_case, mayHaveRun, reply) => {
+  const { driver, replies } = scriptedServer();
+  await driver.listTools();
+  replies['tools/call'] = reply;
+  const error = await driver.callTool('echo', {}).catch(String);
+  expect(String(error).includes('操作可能已经执行')).toBe(mayHaveRun);
+});
+
 test('bad arguments and an aborted signal fail before a request', async () => {
   const { driver, names } = scriptedServer();
   await expect(driver.connect({ signal: AbortSignal.abort() })).rejects.toMatchObject({ code: 'MCP_ABORTED' });
@@ -112,7 +126,10 @@ test('a stalled stream times out, and a disconnect aborts a call and deletes the
   const { driver, replies, received, names } = scriptedServer();
   await driver.listTools();
   replies['tools/call'] = events(': waiting\n', false);
-  await expect(driver.callTool('echo', {}, { timeoutMs: 20 })).rejects.toMatchObject({ code: 'MCP_TIMEOUT' });
+  await expect(driver.callTool('echo', {}, { timeoutMs: 20 })).rejects.toMatchObject({
+    code: 'MCP_TIMEOUT',
+    message: expect.stringContaining('操作可能已经执行'),
+  });
   replies['tools/call'] = silence;
   const call = driver.callTool('echo', {}).catch((error: unknown) => error);
   await expect.poll(() => names().filter((name) => name === 'tools/call')).toHaveLength(2);

@@ -1,6 +1,6 @@
 import { fieldsOf, isFields } from '#shared/lib/fields';
 import type { McpCallOptions, McpDriver, McpDriverOptions } from '../collaborators.ts';
-import { fail } from './errors.ts';
+import { fail, sentCallError } from './errors.ts';
 import { Operations } from './operations.ts';
 import { checkSettings } from './settings.ts';
 import { type McpTool, checkArguments, checkToolResult, readToolPages } from './tools.ts';
@@ -52,9 +52,12 @@ export class ConnectorMcpDriver implements McpDriver {
     await this.connect(options);
     if (!this.#tools.has(name)) await this.listTools(options);
     const params = { name, arguments: checkArguments(this.#tools.get(name) ?? fail('UNKNOWN_TOOL'), args) };
-    return this.#operations.run(options, async (signal) =>
+    const call = this.#operations.run(options, async (signal) =>
       checkToolResult(await this.#transport.request('tools/call', params, signal)),
     );
+    return call.catch((error: unknown) => {
+      throw sentCallError(error);
+    });
   }
 
   /** Never rejects. The driver can connect again afterwards. */

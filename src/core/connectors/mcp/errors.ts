@@ -26,15 +26,36 @@ const MESSAGES = {
   CALLBACK_UNAVAILABLE: '接收授权结果的本机端口不可用，请稍后重试',
 };
 
+const UNCONFIRMED =
+  '没有收到连接器服务的完整结果，操作可能已经执行。会改动或发送内容的操作，请先查询确认，不要直接重试';
+const UNCONFIRMED_CODES = new Set([
+  'MCP_ABORTED',
+  'MCP_TIMEOUT',
+  'MCP_CONNECT_FAILED',
+  'RESPONSE_TOO_LARGE',
+  'INVALID_SERVER_RESPONSE',
+]);
+
 export type McpErrorCode = keyof typeof MESSAGES;
 type Details = { status?: number; rpcCode?: number };
 
 /** The message names the code too, because the agent only sees the message. */
-export function mcpError(code: McpErrorCode, details: Details = {}): ConnectorMcpError {
+export function mcpError(code: McpErrorCode, details: Details = {}, text: string = MESSAGES[code]): ConnectorMcpError {
   const detail = [code, details.status ?? details.rpcCode].join(' ').trim();
-  return new ConnectorMcpError(`${MESSAGES[code]}（${detail}）`, code, details);
+  return new ConnectorMcpError(`${text}（${detail}）`, code, details);
 }
 
 export function fail(code: McpErrorCode, details?: Details): never {
   throw mcpError(code, details);
+}
+
+/**
+ * The error of a tool call that was sent. The service may have done what it was asked for, such as sending a message,
+ * and a model that reads "try again" would do it twice.
+ */
+export function sentCallError(error: unknown): unknown {
+  if (!(error instanceof ConnectorMcpError)) return error;
+  const { code, status = 0 } = error;
+  const isUnconfirmed = UNCONFIRMED_CODES.has(code) || status >= 500;
+  return isUnconfirmed ? mcpError(code as McpErrorCode, error, UNCONFIRMED) : error;
 }
