@@ -101,6 +101,14 @@ test("a command-line connector doesn't run while there are limits that its progr
   await expect(call('text-tools', 'count', '春眠')).rejects.toMatchObject({ code: 'REFUSED_BY_SANDBOX' });
 });
 
+test('a call says so if its output was cut', async () => {
+  const { install, call } = setUpManager();
+  const print = 'console.log("一行\\n".repeat(Number(process.argv[2])))';
+  await install({ ...TEXT_TOOLS, files: { 'tool.cjs': print } });
+  expect(await call('text-tools', '1000')).toMatchObject({ exitCode: 0, stderr: '' });
+  expect(await call('text-tools', '200000')).toMatchObject({ stderr: expect.stringContaining('结果不完整') });
+});
+
 test('an unbind says so if the vendor has not confirmed the sign-out', async () => {
   const { manager, install, entry, base } = setUpManager();
   const files = { 'tool.cjs': `if (process.argv[2] === 'logout') process.exit(1);\n${PROGRAM}` };

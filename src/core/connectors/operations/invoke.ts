@@ -15,6 +15,7 @@ import {
   readPreparedPackageV2,
 } from '../package/read.ts';
 
+const OUTPUT_CUT = '输出过多，后面的部分没有返回，结果不完整。';
 const ACCESS_DENIED = 'ACCESS_DENIED（HTTP 403）：服务拒绝访问，请核查厂商权限、服务开通或额度；本机授权已保留。';
 
 export interface Invocation {
@@ -79,8 +80,9 @@ async function run(
   const { session, args, cwd, signal } = call;
   if (isCliPackage(pack)) {
     await limits.requireNoLimits('这个连接器的程序');
-    const { stdout, stderr, exitCode } = await programs.cli(session, pack, args, { signal, cwd });
-    return { stdout, stderr, exitCode: exitCode ?? 1 };
+    const { stdout, stderr, exitCode, outputTruncated } = await programs.cli(session, pack, args, { signal, cwd });
+    // A list that ends early would look complete.
+    return { stdout, stderr: outputTruncated ? `${stderr}\n${OUTPUT_CUT}\n` : stderr, exitCode: exitCode ?? 1 };
   }
   await limits.requireHost((pack as McpPackage).config.url);
   const result = await drivers.use(session, pack as McpPackage, (driver) => callServer(driver, call));
