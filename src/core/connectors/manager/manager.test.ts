@@ -1,6 +1,15 @@
 import { execFile, execFileSync } from 'node:child_process';
 import { once } from 'node:events';
-import { appendFileSync, chmodSync, existsSync, mkdirSync, readFileSync, readdirSync, writeFileSync } from 'node:fs';
+import {
+  appendFileSync,
+  chmodSync,
+  existsSync,
+  mkdirSync,
+  readFileSync,
+  readdirSync,
+  rmSync,
+  writeFileSync,
+} from 'node:fs';
 import { join } from 'node:path';
 import { promisify } from 'node:util';
 import { describe, expect, onTestFinished, test, vi } from 'vitest';
@@ -99,6 +108,19 @@ test("a command-line connector doesn't run while there are limits that its progr
   const { install, call } = setUpManager({ limits });
   await install(TEXT_TOOLS);
   await expect(call('text-tools', 'count', '春眠')).rejects.toMatchObject({ code: 'REFUSED_BY_SANDBOX' });
+});
+
+test("a call shows that the program's sign-in has run out, but a missing permission doesn't end it", async () => {
+  const { manager, install, call, base } = setUpManager();
+  const refuse = `if (process.argv[2] === 'send') console.error('{"error":"AUTH_REQUIRED"}'), process.exit(1);`;
+  await install({ ...MAIL, files: { 'tool.cjs': `${refuse}\n${PROGRAM}` } });
+  await manager.login('mail', key('x'));
+  await call('mail', 'send');
+  expect(await manager.list()).toMatchObject([{ bound: true }]);
+  rmSync(join(base, 'profiles/mail/in'));
+  expect(await call('mail', 'send')).toMatchObject({ exitCode: 1 });
+  expect(await manager.list()).toMatchObject([{ bound: false, needsNewSignIn: true }]);
+  expect(await manager.login('mail', key('x'))).toMatchObject({ bound: true });
 });
 
 test('a call says so if its output was cut', async () => {

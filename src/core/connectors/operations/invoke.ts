@@ -1,7 +1,9 @@
 import { CONNECTOR_COMMAND_PREFIX } from '#shared/connectors/ids';
+import { errorCode } from '#shared/lib/errors';
 import { fieldsOf, isFields } from '#shared/lib/fields';
 import { parseJson } from '#shared/lib/json';
 import type { InvocationResult } from '../broker/broker.ts';
+import { cliAuthFailure } from '../cli/authorization.ts';
 import { ConnectorMcpError, type McpDriver } from '../collaborators.ts';
 import { isReadFailure, refuse } from '../errors.ts';
 import type { ManagerContext } from '../manager/context.ts';
@@ -9,6 +11,7 @@ import { assertPublic } from '../manager/gate.ts';
 import { type ConnectorSession, packageDirectory } from '../manager/layout.ts';
 import { type ConnectorRegistryEntry, readRegistry } from '../manager/registry.ts';
 import {
+  type CliPackage,
   type ConnectorPackageDescriptor,
   type McpPackage,
   isCliPackage,
@@ -34,7 +37,7 @@ export function invoke(context: ManagerContext, call: Invocation): Promise<Invoc
 }
 
 async function invokePinned(context: ManagerContext, call: Invocation): Promise<InvocationResult> {
-  const { gate, sessions, packages } = context;
+  const { gate, sessions, packages, secrets } = context;
   const { session, id, signal } = call;
   sessions.assert(session);
   assertPublic(id);
@@ -65,11 +68,31 @@ async function invokePinned(context: ManagerContext, call: Invocation): Promise<
       throw error;
     });
     sessions.assert(session);
-    if (result.exitCode === 0) await note({ health: 'ready' });
+    if (result.exitCode === 0) {
+      await note({ health: 'ready' });
+    } else if (isCliPackage(pack) && (await isSignedOut(context, pack, call, result.stderr))) {
+      // The list tells by its secrets that a connector has been signed in, and such a program keeps its own.
+      await secrets.save(session, id, {}).catch(() => undefined);
+      await note({ bound: false, health: 'auth-required' });
+    }
     return result;
   } finally {
     unpin();
   }
+}
+
+const SIGNED_OUT = ['AUTH_REQUIRED', 'AUTH_EXPIRED', 'INVALID_CREDENTIAL'];
+
+/** Asks the program for its status too, because a command may be refused only for want of a permission. */
+async function isSignedOut(
+  { programs }: ManagerContext,
+  pack: CliPackage,
+  { session, signal }: Invocation,
+  stderr: string,
+): Promise<boolean> {
+  const isRefusal = (error: unknown) => SIGNED_OUT.includes(errorCode(error) ?? '');
+  if (!isRefusal(cliAuthFailure(stderr))) return false;
+  return programs.assertCliStatus(session, pack, signal).then(() => false, isRefusal);
 }
 
 async function run(
