@@ -206,6 +206,18 @@ test('dates are compared with a date, and a comparison with TODAY() is named', a
   expect((await overdue('TODAY()'))[1]).toEqual(['部分条件格式']);
 });
 
+test("results for today are named if they are another day's", async () => {
+  const omitted = async (savedAt: number, cell: string) => {
+    const modified = `<dcterms:modified>${new Date(savedAt).toISOString()}</dcterms:modified>`;
+    return (await parse([{ rows: [[cell]] }], { parts: { 'docProps/core.xml': modified } })).sheet.omitted;
+  };
+  const daysLeft = '<c><f>46387-TODAY()</f><v>20</v></c>';
+  expect(await omitted(Date.now() - 24 * 3600 * 1000, daysLeft)).toEqual(['按今天日期计算的结果']);
+  expect(await omitted(Date.now(), daysLeft)).toBeUndefined();
+  // Without a stored result, it is computed now.
+  expect(await omitted(0, '=46387-TODAY()')).toBeUndefined();
+});
+
 test('a data bar follows its fixed limits', async () => {
   const limits = '<cfvo type="num" val="0"/><cfvo type="num" val="100"/>';
   const rule = `<cfRule type="dataBar"><dataBar>${limits}<color rgb="FF638EC6"/></dataBar></cfRule>`;

@@ -1,7 +1,8 @@
-import { openOfficeArchive } from '#shared/files/office-archive';
+import { type OfficeArchive, openOfficeArchive, readArchiveText } from '#shared/files/office-archive';
 import { SPREADSHEET_ARCHIVE_LIMITS, verifyOoxmlArchive } from '#shared/files/ooxml-archive';
 import { computeMissingResults } from '#shared/workbook/calculation/missing-results';
-import { parseWorkbookArtifacts } from '#shared/workbook/drawings/artifacts';
+import { addOmitted, parseWorkbookArtifacts } from '#shared/workbook/drawings/artifacts';
+import type { Workbook, Worksheet } from '#shared/workbook/model';
 import { loadWorkbook } from '#shared/workbook/package/load-workbook';
 import { resolveWorkbookSheets } from '#shared/workbook/package/outline';
 import type { PreviewWorkbook } from '#shared/workbook/preview-model';
@@ -9,6 +10,8 @@ import { parseThemePalette } from '#shared/workbook/theme';
 import { buildChartSheet, buildSheetData } from './sheet-data.ts';
 import { StyleRegistry } from './style-registry.ts';
 import { styleToCss } from './styles.ts';
+
+const DATE_OF_TODAY = /\b(?:TODAY|NOW)\(/i;
 
 export async function parseSpreadsheetWorkbook(
   buffer: ArrayBuffer,
@@ -23,6 +26,7 @@ export async function parseSpreadsheetWorkbook(
   const workbook = loadWorkbook(archive);
   const palette = parseThemePalette(workbook);
   const registry = new StyleRegistry(palette);
+  const outdated = findOutdatedSheets(archive, workbook);
   if (isComputed) {
     report('computing');
     await computeMissingResults(workbook, '[spreadsheet-preview] 公式求值不可用，回退展示公式文本');
@@ -37,6 +41,7 @@ export async function parseSpreadsheetWorkbook(
       ? buildSheetData(context, worksheet, artifacts.get(tab.name))
       : buildChartSheet(tab, artifacts.get(tab.name));
   });
+  for (const sheet of sheets) if (outdated.has(sheet.id)) addOmitted(sheet, '按今天日期计算的结果');
   if (!sheets.some(({ state }) => state === 'visible')) throw new Error('The workbook contains no visible worksheets');
   return {
     activeSheetIndex: Math.max(
@@ -47,4 +52,15 @@ export async function parseSpreadsheetWorkbook(
     styles: registry.styles,
     defaultFont: styleToCss({ font: workbook.defaultFont }, palette),
   };
+}
+
+/** Returns the ids of the sheets with results for the day on which the file was saved, such as the days left until a date. */
+function findOutdatedSheets(archive: OfficeArchive, { worksheets }: Workbook): Set<number> {
+  const savedAt = /<dcterms:modified[^<>]*>([^<]+)/.exec(readArchiveText(archive, 'docProps/core.xml') ?? '')?.[1];
+  if (new Date(savedAt ?? NaN).toDateString() === new Date().toDateString()) return new Set();
+  const isOutdated = ({ rows }: Worksheet) =>
+    [...rows.values()].some(({ cells }) =>
+      cells.some(({ formula, value }) => formula && value !== undefined && DATE_OF_TODAY.test(formula)),
+    );
+  return new Set(worksheets.filter(isOutdated).map(({ id }) => id));
 }
