@@ -13,7 +13,7 @@ export const MAX_CHAT_ATTACHMENT_FILES = 50;
 /** `modifiedAt` is the modification time of the file, for a copy that was made for the cloud agent. */
 export type ComposerUploadState =
   | { status: 'uploading' }
-  | { status: 'done'; fileUrl: string; fileId: string; mimeType?: string; modifiedAt?: number }
+  | { status: 'done'; fileUrl: string; fileId: string; mimeType?: string; uploadedAt: number; modifiedAt?: number }
   | { status: 'failed'; error: string; isFinal?: boolean };
 
 /** Keyed by `fileKey`. */

@@ -484,22 +484,24 @@ it.each(['stopped', 'withdrawn', 'failed'])('sends nothing if the entry is %s du
   expect(state().chatSendNotice).toBe(outcome === 'failed' ? '文件上传失败：网络断开' : undefined);
 });
 
-it('uploads a file again for the cloud agent if it was edited since, or attached in the local environment', async () => {
+it('uploads a file again for the cloud agent if it was edited since, attached locally, or attached long ago', async () => {
   const { core, state, id } = await openQueue();
   core.conversations[0]!.group = '云端';
   await state().refreshConversations();
-  Object.assign(core.modificationTimes, { '/改.txt': 2, '/旧.txt': 1, '/本地.txt': 1 });
-  const names = ['改.txt', '旧.txt', '已删.txt', '本地.txt'];
+  Object.assign(core.modificationTimes, { '/改.txt': 2, '/旧.txt': 1, '/本地.txt': 1, '/过期.txt': 1 });
+  const names = ['改.txt', '旧.txt', '已删.txt', '本地.txt', '过期.txt'];
   const files = names.map((name) => ({ name, path: `/${name}` }));
   const copy = (name: string) => {
     const modifiedAt = name === '本地.txt' ? undefined : 1;
-    return { status: 'done' as const, fileId: name, fileUrl: `old:${name}`, modifiedAt };
+    const uploadedAt = name === '过期.txt' ? Date.now() - 7 * 24 * 3600_000 : Date.now();
+    return { status: 'done' as const, fileId: name, fileUrl: `old:${name}`, uploadedAt, modifiedAt };
   };
   const uploadStates = Object.fromEntries(names.map((name) => [`/${name}`, copy(name)]));
   state().enqueueQueuedSend({ id: 'file', conversationId: id, createdAt: 1, text: '一', files, uploadStates });
   await settled();
   const uris = core.lastTurn(id).options.attachments?.map(({ uri }) => uri);
-  expect(uris).toEqual(['https://files.test/改.txt', 'old:旧.txt', 'old:已删.txt', 'https://files.test/本地.txt']);
+  const again = (name: string) => `https://files.test/${name}`;
+  expect(uris).toEqual([again('改.txt'), 'old:旧.txt', 'old:已删.txt', again('本地.txt'), again('过期.txt')]);
 });
 
 it('gives the cloud agent what the user has changed in its files or comments on, but no task for an editor', async () => {

@@ -9,6 +9,8 @@ import { newTaskEnvironment } from './environment.ts';
 const FILE_RISK_REJECT_TEXT = '文件包含不合规内容';
 /** The agent on this computer can read what is in its folder, however large it is. */
 const TOO_LARGE_HINT = '（可以把它所在的文件夹选为工作空间，再在问题里写出文件名）';
+/** The address of a copy is valid for a week. */
+const COPY_LIFETIME_MS = 6 * 24 * 3600_000;
 
 type UploadOutcome = Exclude<ComposerUploadState, { status: 'uploading' }>;
 
@@ -25,9 +27,13 @@ export function createUploadsSlice({ zarn, get, user }: StoreContext): UploadsSl
 
   const modificationTime = async (path: string) => (await zarn.files.stat(path).catch(() => undefined))?.modifiedAt;
 
-  /** The cloud agent has only the copy, which may be older than the file, or not moderated if it was made locally. */
+  /**
+   * The cloud agent has only the copy, which may be older than the file, or not moderated if it was made locally. In a
+   * window that stays open while the computer sleeps, it may have expired.
+   */
   async function isOutdated(path: string, state: ComposerUploadState, conversationId?: string): Promise<boolean> {
     if (state.status !== 'done' || !isComposerInCloud(get(), conversationId)) return false;
+    if (Date.now() - state.uploadedAt > COPY_LIFETIME_MS) return true;
     const current = await modificationTime(path);
     return current !== undefined && current !== state.modifiedAt;
   }
@@ -46,7 +52,7 @@ export function createUploadsSlice({ zarn, get, user }: StoreContext): UploadsSl
       ? await zarn.files.riskCheck({ name, mimeType, url: fileUrl, localPath: path }).catch(() => undefined)
       : undefined;
     if (check?.decision === 'reject') return { status: 'failed', error: FILE_RISK_REJECT_TEXT, isFinal: true };
-    return { status: 'done', fileId, fileUrl, mimeType, modifiedAt };
+    return { status: 'done', fileId, fileUrl, mimeType, uploadedAt: Date.now(), modifiedAt };
   }
 
   function startUpload(path: string, conversationId: string | undefined): Promise<UploadOutcome> {
