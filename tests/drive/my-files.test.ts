@@ -298,3 +298,14 @@ test('a preview that takes long can be cancelled', async () => {
   await expect.poll(() => computer.log()).toContain('已按用户请求中断下载');
   await expect.poll(async () => Object.keys(await downloads()).filter((name) => name.includes('长篇'))).toEqual([]);
 });
+
+test('the question before a deletion says that files are still being downloaded', async () => {
+  control.drive.bytesPerSecond = 50_000;
+  await chooseForRow('长篇.csv', '下载');
+  await card(/正在下载/).waitFor();
+  await chooseForRow('长篇.csv', '删除');
+  await page.getByRole('dialog').getByText('没有下载完的文件删除后会丢失').waitFor();
+  await button('取消').click();
+  await button('取消下载').click();
+  await card('已取消下载').waitFor();
+});

@@ -1,5 +1,6 @@
 import { useId, useState } from 'react';
 import { DRIVE_SPACE_FULL } from '#shared/drive/texts';
+import { useUploadTaskStore } from '../../transfers/index.ts';
 import { Button } from '../../ui/button.tsx';
 import { ConfirmModal } from '../../ui/confirm-modal.tsx';
 import { MessageModal } from '../../ui/message-modal.tsx';
@@ -89,11 +90,17 @@ function NewFolderDialog() {
 }
 
 function DeleteDialog({ entries }: { entries: FilesPageEntry[] }) {
+  const isDownloading = useUploadTaskStore(({ tasks }) =>
+    tasks.some(({ kind, status }) => kind === 'download' && status === 'uploading'),
+  );
   const what = entries.length === 1 ? `「${entries[0]?.name}」` : `所选的 ${entries.length} 项`;
+  const inside = entries.some(({ isFolder }) => isFolder) ? '文件夹里的内容会一并删除。' : '';
+  // Users download what they want to keep, then delete it here.
+  const unfinished = isDownloading ? '还有文件正在下载，没有下载完的文件删除后会丢失。' : '';
   return (
     <ConfirmModal
       title="删除文件"
-      desc={`确定从云空间删除${what}吗？${entries.some(({ isFolder }) => isFolder) ? '文件夹里的内容会一并删除。' : ''}`}
+      desc={`确定从云空间删除${what}吗？${inside}${unfinished}`}
       confirmText="删除"
       danger
       onConfirm={() => deleteCloudEntries(entries)}
