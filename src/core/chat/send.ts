@@ -49,7 +49,8 @@ export function createSend(deps: SendDeps) {
     const mode = framework.id === 'cloud' ? 'cloud' : 'local';
 
     // A task of the phone may have a folder that is no workspace. Its files are there, so it keeps that folder here.
-    const workspaceDir = await workspaces.resolveProjectDir(options.workspaceId, options.projectDir);
+    const knownDir = await workspaces.resolveProjectDir(options.workspaceId, options.projectDir);
+    const workspaceDir = knownDir && (await workspaces.followFolder(knownDir));
     if (workspaceDir) await workspaces.requireFolder(workspaceDir);
     const projectDir = workspaceDir ?? (await frameworks.resolveConversationProjectDir(conversationId));
     send.check();

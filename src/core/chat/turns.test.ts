@@ -87,6 +87,7 @@ function setUp(moderation: TurnModeration = withoutModeration, readyAgent = asyn
     } as unknown as FrameworkService,
     workspaces: {
       resolveProjectDir: async () => '/work',
+      followFolder: async (path: string) => path,
       requireFolder: async () => {},
     } as unknown as WorkspaceService,
     aux: { autoTitle: async () => {} },

@@ -311,6 +311,17 @@ test('a turn creates the missing folder of a single task again, but not that of 
   expect(await Promise.all([project, task].map(({ hostPath }) => exists(hostPath)))).toEqual([false, true]);
 });
 
+test("a task's folder that the user has moved to the new default root is found there by the next turn", async () => {
+  const [moved, left] = [await workspaces.createDefaultTaskWorkspace(), await workspaces.createDefaultTaskWorkspace()];
+  const root = join(home, '成果');
+  await workspaces.setDefaultTaskRoot(root);
+  const target = join(root, basename(moved.hostPath));
+  await rename(moved.hostPath, target);
+  expect(await workspaces.followFolder(moved.hostPath)).toBe(target);
+  expect(await workspaces.followFolder(left.hostPath)).toBe(left.hostPath);
+  expect(await workspaces.resolveProjectDir(moved.id)).toBe(target);
+});
+
 test("a deleted task's folder goes only if it is empty and no project", async () => {
   const [used, empty] = [await workspaces.createDefaultTaskWorkspace(), await workspaces.createDefaultTaskWorkspace()];
   const project = await workspaces.create('甲');

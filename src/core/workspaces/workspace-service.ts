@@ -332,6 +332,13 @@ export class WorkspaceService implements UserArea {
     return workspaceId ? (await this.#find(workspaceId))?.hostPath : undefined;
   }
 
+  /** Returns where the folder is now. Users who have changed the default root move their tasks' folders there. */
+  async followFolder(hostPath: string): Promise<string> {
+    const workspace = await this.#find('', hostPath);
+    const [followed] = workspace ? await this.#followRoot([workspace]) : [];
+    return followed?.hostPath ?? hostPath;
+  }
+
   /**
    * Call before a turn works in the folder. Rejects if a project's folder is gone: the agent would create it again, and
    * the project would be split in two. That of a single task is created again, since users delete those that are empty.
