@@ -88,6 +88,16 @@ test('a network share, whose host would get a connection, is not accessed if the
   }
 });
 
+test.each([
+  String.raw`\\localhost\c$\pay.txt`,
+  String.raw`\\?\UNC\localhost\c$\pay.txt`,
+  '//wsl$/Ubuntu/mnt/c/pay.txt',
+])('a closed folder is closed under the name %s too', async (file) => {
+  const filesystem = { denyRead: [inDir('task/closed')] };
+  await expect(createLimits({ filesystem }).requireFile(file, 'read')).rejects.toThrow('网络共享');
+  await createLimits({ enabled: false, filesystem }).requireFile(file, 'read');
+});
+
 test.each<[string, boolean, string[], string[], string?]>([
   // address, no network at all, allowed domains, blocked domains, what the refusal says
   ['https://a.cn/?q', true, ['a.cn'], [], '断开网络'],

@@ -83,8 +83,12 @@ export class AgentLimits {
     }
     const { enabled, filesystem } = await this.#deps.sandbox();
     const closed = access === 'read' ? filesystem.denyRead : filesystem.denyWrite;
-    if (!enabled || !(await this.#isIn(path, closed))) return;
-    refuse(`${PAGE}禁止助手${access === 'read' ? '读取' : '写入'}这个文件夹里的文件：${path}`);
+    if (!enabled || closed.length === 0) return;
+    const verb = access === 'read' ? '读取' : '写入';
+    // One may hold the closed folder under another name, as "\\localhost\c$" and "\\wsl$\Ubuntu\mnt\c" do.
+    if (isForeignShare(named)) refuse(`${PAGE}禁止助手${verb}一些文件夹，网络共享可能通向它们：${named}`);
+    if (!(await this.#isIn(path, closed))) return;
+    refuse(`${PAGE}禁止助手${verb}这个文件夹里的文件：${path}`);
   }
 
   /** Throws a `ToolError` if there is any limit. For programs that can reach whatever the user can. */
