@@ -17,7 +17,7 @@ import { BatchBar } from './batch-bar.tsx';
 import { InstalledCard } from './installed-card.tsx';
 import { LocalInstallMenu } from './local-install-menu.tsx';
 import { firstExampleName } from './market-items.ts';
-import { buildMarketItemIndex, skillDisplayOf, skillKey } from './market-snapshot.ts';
+import { buildMarketItemIndex, skillDisplayOf, skillIconOf, skillKey } from './market-snapshot.ts';
 import { useSkillMarketStore } from './market-store.ts';
 import { useDependencyStatus } from './skill-dependencies.tsx';
 import {
@@ -162,8 +162,10 @@ function useSkillDisplay(): (skill: SkillRecord) => MarketSkill {
     const { loaded, refresh } = useSkillMarketStore.getState();
     if (!loaded) void refresh();
   }, []);
-  return ({ id, name, description, icon, source }) => {
+  return (skill) => {
+    const { id, name, description, source } = skill;
     const listed = source === 'local' ? undefined : index.get(skillKey(id));
+    const icon = skillIconOf(skill);
     return listed ?? { id, slug: id, name: skillDisplayOf(name), description, icon, category: '' };
   };
 }

@@ -71,7 +71,15 @@ export function skillDisplayOf(name: string): string {
   return textOf(notedTitles()[name]) || listedTitle(name);
 }
 
-/** A market skill often has an icon only in the market. */
-export function skillIconOf({ id, icon, source }: SkillRecord): string | undefined {
-  return icon ?? (source === 'local' ? undefined : listedSkill(id)?.icon);
+/**
+ * A market skill often has an icon only in the market. A web address in the skill's own files isn't requested: the agent
+ * may have written it, and it can carry what the agent has read.
+ */
+export function skillIconOf({
+  id,
+  icon = '',
+  source,
+}: Pick<SkillRecord, 'id' | 'icon' | 'source'>): string | undefined {
+  if (icon && !/^https?:/i.test(icon)) return icon;
+  return source === 'local' ? undefined : listedSkill(id)?.icon;
 }
