@@ -1,5 +1,6 @@
 import { useId, useState } from 'react';
 import type { ExpertRecord } from '#shared/skills/experts';
+import { useIsReachable } from '../markdown/use-web-access.ts';
 import { hueOf } from '../ui/avatar-style.ts';
 import { isDirectAvatar } from './use-local-avatars.ts';
 import styles from './experts.module.css';
@@ -63,13 +64,22 @@ export function MemberAvatar({
   size: number;
 }) {
   const { id, name, avatar } = member;
-  return <Portrait src={isDirectAvatar(avatar) ? avatar : undefined} title={name} seed={id} size={size} />;
+  const isReachable = useIsReachable(avatar);
+  return (
+    <Portrait src={isReachable && isDirectAvatar(avatar) ? avatar : undefined} title={name} seed={id} size={size} />
+  );
+}
+
+/** The package of an expert on this computer, and so the address, may be the agent's work. */
+function ExpertPortrait({ expert, ...look }: Omit<AvatarProps, 'seed'> & { expert: ExpertRecord }) {
+  const isReachable = useIsReachable(expert.source === 'local' ? expert.avatar : undefined);
+  return <Portrait src={isReachable ? expert.avatar : undefined} seed={expert.id} {...look} />;
 }
 
 /** A team's first members, or the expert's own avatar. */
 export function StackedAvatars({ expert, size = 56 }: { expert: ExpertRecord; size?: number }) {
   const members = expert.members?.slice(0, STACKED_MEMBERS) ?? [];
-  if (members.length === 0) return <Portrait src={expert.avatar} seed={expert.id} size={size} />;
+  if (members.length === 0) return <ExpertPortrait expert={expert} size={size} />;
   const memberSize = Math.round(size * 0.62);
   const shift = Math.round(memberSize * 0.55);
   return (
@@ -85,5 +95,5 @@ export function StackedAvatars({ expert, size = 56 }: { expert: ExpertRecord; si
 
 export function ExpertCardIcon({ expert }: { expert: ExpertRecord }) {
   if (expert.members?.length) return <StackedAvatars expert={expert} size={45} />;
-  return <Portrait src={expert.avatar} seed={expert.id} size={28} rounded />;
+  return <ExpertPortrait expert={expert} size={28} rounded />;
 }

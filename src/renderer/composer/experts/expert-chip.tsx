@@ -1,5 +1,6 @@
 import { X } from 'lucide-react';
 import { useState } from 'react';
+import { useIsReachable } from '../../markdown/use-web-access.ts';
 import { ConfirmModal } from '../../ui/confirm-modal.tsx';
 import { subagentAvatarColor, subagentInitial } from '../../ui/letter-avatar.ts';
 import type { ComposerExpert } from './use-composer-expert.ts';
@@ -63,7 +64,9 @@ function ExpertChip({ busy, onUnload, ...look }: ExpertLook & { busy: boolean; o
 }
 
 export function ExpertMenuAvatar({ expertId, displayName, avatar }: ExpertLook) {
-  if (avatar) return <img className={styles.avatar} src={avatar} alt="" referrerPolicy="no-referrer" />;
+  // An expert's package, and so the address, may be the agent's work.
+  const isReachable = useIsReachable(avatar);
+  if (avatar && isReachable) return <img className={styles.avatar} src={avatar} alt="" referrerPolicy="no-referrer" />;
   return (
     <span
       className={styles.avatar}
