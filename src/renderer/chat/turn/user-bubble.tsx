@@ -11,7 +11,6 @@ import { FileTypeIcon } from '../../artifacts/file-type-icon.tsx';
 import { zarn } from '../../bridge/zarn.ts';
 import { withLabels } from '../../chat-model/file-names.ts';
 import { formatMessageStamp } from '../../chat-model/turn-status.ts';
-import { categoryIconSvg } from '../../composer/category-icon.ts';
 import { labelOf } from '../../composer/editor/chip-widget.ts';
 import { rememberCopied } from '../../composer/editor/copied-content.ts';
 import { WebElementChipView } from '../../composer/web-element-chip.tsx';
@@ -20,6 +19,7 @@ import { showToast } from '../../store/index.ts';
 import { CopyButton } from '../../ui/copy-button.tsx';
 import { FileName } from '../../ui/file-name.tsx';
 import { FoldedText } from '../../ui/folded-text.tsx';
+import { CategoryPicture } from './category-picture.tsx';
 import { useChatScope } from './chat-scope.ts';
 import { elementGroupChip, groupConsecutiveWebElements } from './element-groups.ts';
 import { draftOfQuestion, placeFiles } from './question-files.ts';
@@ -84,13 +84,7 @@ function renderBlock(block: ChatBlock, index: number): ReactNode {
       return (
         <Chip
           key={index}
-          icon={
-            block.icon ? (
-              <img src={block.icon} alt="" />
-            ) : (
-              <i style={{ maskImage: categoryIconSvg(block.name ?? '') }} />
-            )
-          }
+          icon={<CategoryPicture name={block.name} icon={block.icon} />}
           title={block.name && `分类：${block.name}`}
         >
           {block.name || '分类'}
