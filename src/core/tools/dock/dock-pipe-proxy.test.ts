@@ -100,6 +100,16 @@ test('the changes in a folder that is closed to the agent are refused', async ()
   expect(sent).toHaveLength(1);
 });
 
+test('the changes in a folder name no file that is closed to the agent', async () => {
+  const { proxy, sent, post } = await setUp();
+  proxy.handleRegistryReport({ ...REPORT, tabs: [] });
+  const reply = post('execute', { surface: 'git', command: 'status' });
+  const { requestId } = await vi.waitUntil(() => sent[0]);
+  const [open, closed] = [{ filePath: 'a.txt', linesAdded: 1 }, { filePath: 'no-read' }];
+  proxy.handleCommandResponse({ ok: true, requestId, result: { files: [open, closed] } });
+  expect(await reply).toMatchObject({ status: 200, result: { files: [open] } });
+});
+
 test('matches responses that arrive in reverse order', async () => {
   const { proxy, sent, post } = await setUp();
   proxy.handleRegistryReport(REPORT);

@@ -22,14 +22,15 @@ import {
   isDockCommandResponse,
   isDockRegistryReport,
 } from '#shared/dock/commands';
-import { withTimeout } from '#shared/lib/async';
-import { type Fields, firstText, isFields } from '#shared/lib/fields';
+import { mapLimited, withTimeout } from '#shared/lib/async';
+import { type Fields, fieldsOf, firstText, isFields, itemsOf, stringOf } from '#shared/lib/fields';
 import { limitDepth } from '#shared/lib/json';
 
 const TAG = '[dock-pipe-proxy]';
 const MAX_BODY_BYTES = 1024 * 1024;
 const EXECUTE_TIMEOUT_MS = 15_000;
 const ARGS_SUMMARY_LENGTH = 400;
+const FILES_AT_ONCE = 32;
 const DOCK_PATHS = ['/dock/help', '/dock/state', '/dock/execute', '/dock/conversation'];
 
 const { PROXY_UNAVAILABLE, UI_NOT_READY, WRONG_CONVERSATION, NO_SUCH_TAB } = DOCK_ERROR;
@@ -192,6 +193,7 @@ export class DockPipeProxy extends ToolServer {
     // The core reads the changes in the task's folder.
     if (surface === 'git') await this.#options.limits.requireFile('.', 'read', conversationId);
     const reply = await this.#relay(request);
+    if (surface === 'git' && reply.ok) reply.result = await this.#withoutClosed(reply.result, conversationId);
     this.#audit(reply.ok ? 'success' : 'failed', {
       surface,
       command,
@@ -221,6 +223,18 @@ export class DockPipeProxy extends ToolServer {
     const path = this.#visibleTabs(conversationId).find((tab) => tab.tabId === tabId)?.path;
     if (path) await limits.requireFile(path, 'read', conversationId);
     if (path && tier === 'mutate') await limits.requireFile(path, 'write', conversationId);
+  }
+
+  /** The task's folder may contain folders that are closed to the agent. */
+  async #withoutClosed(changes: unknown, conversationId: string): Promise<object> {
+    const isReadable = ({ filePath }: Fields) =>
+      this.#options.limits.requireFile(stringOf(filePath) ?? '', 'read', conversationId).then(
+        () => true,
+        () => false,
+      );
+    const files = itemsOf(fieldsOf(changes).files);
+    const readable = await mapLimited(files, FILES_AT_ONCE, isReadable);
+    return { files: files.filter((_, index) => readable[index]) };
   }
 
   #relay(request: DockCommandRequest): Promise<DockCommandResponse> {
