@@ -114,6 +114,12 @@ test.each<[string, boolean, Reply]>([
   expect(String(error).includes('操作可能已经执行')).toBe(mayHaveRun);
 });
 
+test("a refused tool call fails with the service's reason", async () => {
+  const { driver, replies } = scriptedServer();
+  replies['tools/call'] = message({ error: { code: -32602, message: '日期应为 2026-01-31 的格式' } });
+  await expect(driver.callTool('echo', {})).rejects.toThrow(/日期应为 2026-01-31 的格式（MCP_RPC_ERROR -32602）/);
+});
+
 test('bad arguments and an aborted signal fail before a request', async () => {
   const { driver, names } = scriptedServer();
   await expect(driver.connect({ signal: AbortSignal.abort() })).rejects.toMatchObject({ code: 'MCP_ABORTED' });

@@ -49,6 +49,14 @@ export function fail(code: McpErrorCode, details?: Details): never {
   throw mcpError(code, details);
 }
 
+const MAX_REASON_LENGTH = 300;
+
+/** Names the service's own reason, such as a wrong argument, which the agent needs to correct its call. */
+export function rpcError(rpcCode: number | undefined, reason: string | undefined): ConnectorMcpError {
+  const text = reason && `${MESSAGES.MCP_RPC_ERROR}：${reason.slice(0, MAX_REASON_LENGTH)}`;
+  return mcpError('MCP_RPC_ERROR', { rpcCode }, text);
+}
+
 /**
  * The error of a tool call that was sent. The service may have done what it was asked for, such as sending a message,
  * and a model that reads "try again" would do it twice.

@@ -1,6 +1,6 @@
-import { fieldsOf, isFields } from '#shared/lib/fields';
+import { fieldsOf, isFields, textOf } from '#shared/lib/fields';
 import { readBody } from './body.ts';
-import { type McpErrorCode, fail } from './errors.ts';
+import { type McpErrorCode, fail, rpcError } from './errors.ts';
 import { type FetchSafe, createFetchSafe, discard } from './http.ts';
 import { Authorizer } from './oauth/authorizer.ts';
 import { type McpSettings, secret } from './settings.ts';
@@ -109,6 +109,6 @@ function resultOf(body: unknown, id: number): unknown {
   const isResponse = message.jsonrpc === '2.0' && message.id === id && hasResult !== Object.hasOwn(message, 'error');
   if (!isResponse) fail('INVALID_SERVER_RESPONSE');
   if (hasResult) return message.result;
-  const { code } = isFields(message.error) ? message.error : fail('INVALID_SERVER_RESPONSE');
-  return fail('MCP_RPC_ERROR', { rpcCode: typeof code === 'number' ? code : undefined });
+  const { code, message: reason } = isFields(message.error) ? message.error : fail('INVALID_SERVER_RESPONSE');
+  throw rpcError(typeof code === 'number' ? code : undefined, textOf(reason));
 }
