@@ -120,6 +120,17 @@ test("a refused tool call fails with the service's reason", async () => {
   await expect(driver.callTool('echo', {})).rejects.toThrow(/日期应为 2026-01-31 的格式（MCP_RPC_ERROR -32602）/);
 });
 
+test('arguments that a tool would refuse are named', async () => {
+  const { driver, replies } = scriptedServer();
+  const properties = { amount: { type: 'number' }, unit: { type: 'string' }, note: { type: 'string' } };
+  const inputSchema = { type: 'object', properties, required: ['amount', 'unit'], additionalProperties: false };
+  replies['tools/list'] = result({ tools: [{ name: 'convert', inputSchema }] });
+  const call = driver.callTool('convert', { amount: '5', note: 'ok', to: 'km' });
+  await expect(call).rejects.toThrow('：amount、unit、to（INVALID_TOOL_ARGUMENTS）');
+  replies['tools/list'] = result({ tools: [{ name: 'either', inputSchema: { type: 'object', anyOf: [] } }] });
+  await expect(driver.callTool('either', {})).rejects.toThrow('参数不符合工具的定义（INVALID_TOOL_ARGUMENTS）');
+});
+
 test('bad arguments and an aborted signal fail before a request', async () => {
   const { driver, names } = scriptedServer();
   await expect(driver.connect({ signal: AbortSignal.abort() })).rejects.toMatchObject({ code: 'MCP_ABORTED' });

@@ -51,10 +51,9 @@ export function fail(code: McpErrorCode, details?: Details): never {
 
 const MAX_REASON_LENGTH = 300;
 
-/** Names the service's own reason, such as a wrong argument, which the agent needs to correct its call. */
-export function rpcError(rpcCode: number | undefined, reason: string | undefined): ConnectorMcpError {
-  const text = reason && `${MESSAGES.MCP_RPC_ERROR}：${reason.slice(0, MAX_REASON_LENGTH)}`;
-  return mcpError('MCP_RPC_ERROR', { rpcCode }, text);
+/** Names the reason too, which the agent needs to correct its call. */
+export function explainedError(code: McpErrorCode, reason: string | undefined, details?: Details): ConnectorMcpError {
+  return mcpError(code, details, reason ? `${MESSAGES[code]}：${reason.slice(0, MAX_REASON_LENGTH)}` : undefined);
 }
 
 /**

@@ -1,5 +1,5 @@
-import { type Fields, fieldsOf, isFields } from '#shared/lib/fields';
-import { fail } from './errors.ts';
+import { type Fields, fieldsOf, isFields, textsOf } from '#shared/lib/fields';
+import { explainedError, fail } from './errors.ts';
 import { inputValid, validSchema } from './schema.ts';
 import { compactJson, isText } from './values.ts';
 
@@ -48,7 +48,18 @@ function isTool(value: unknown): value is McpTool {
 export function checkArguments({ inputSchema }: McpTool, args: unknown): Fields {
   const text = compactJson(args);
   const decoded: unknown = isText(text, MAX_ARGUMENTS_LENGTH) && JSON.parse(text);
-  return isFields(decoded) && inputValid(inputSchema, decoded) ? decoded : fail('INVALID_TOOL_ARGUMENTS');
+  if (!isFields(decoded)) return fail('INVALID_TOOL_ARGUMENTS');
+  if (inputValid(inputSchema, decoded)) return decoded;
+  throw explainedError('INVALID_TOOL_ARGUMENTS', wrongArguments(inputSchema, decoded).join('、'));
+}
+
+/** Returns the names of the arguments that are missing, unknown or of a wrong form. */
+function wrongArguments({ properties, additionalProperties, required }: Fields, args: Fields): string[] {
+  const needed = textsOf(required);
+  return [...new Set([...needed, ...Object.keys(args)])].filter((name) => {
+    const schema = { properties, additionalProperties, required: needed.filter((other) => other === name) };
+    return !inputValid(schema, Object.hasOwn(args, name) ? { [name]: args[name] } : {});
+  });
 }
 
 export function checkToolResult(result: unknown): unknown {

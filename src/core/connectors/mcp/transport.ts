@@ -1,6 +1,6 @@
 import { fieldsOf, isFields, textOf } from '#shared/lib/fields';
 import { readBody } from './body.ts';
-import { type McpErrorCode, fail, rpcError } from './errors.ts';
+import { type McpErrorCode, explainedError, fail } from './errors.ts';
 import { type FetchSafe, createFetchSafe, discard } from './http.ts';
 import { Authorizer } from './oauth/authorizer.ts';
 import { type McpSettings, secret } from './settings.ts';
@@ -110,5 +110,5 @@ function resultOf(body: unknown, id: number): unknown {
   if (!isResponse) fail('INVALID_SERVER_RESPONSE');
   if (hasResult) return message.result;
   const { code, message: reason } = isFields(message.error) ? message.error : fail('INVALID_SERVER_RESPONSE');
-  throw rpcError(typeof code === 'number' ? code : undefined, textOf(reason));
+  throw explainedError('MCP_RPC_ERROR', textOf(reason), { rpcCode: typeof code === 'number' ? code : undefined });
 }
