@@ -44,6 +44,12 @@ test.each([
   await expect(extractArchive(data, dir)).rejects.toMatchObject({ code: 'ZIP_INVALID' });
 });
 
+test('an archive with a password is not called damaged', async () => {
+  const data = zip({ 'SKILL.md': 'text' });
+  data.writeUInt16LE(1, data.lastIndexOf('PK\x01\x02') + 8);
+  await expect(extractArchive(data, dir)).rejects.toThrow('ZIP 文件有密码，请先解压');
+});
+
 test('names in GBK and with backslashes are unpacked, and ignored entries are not', async () => {
   const data = replaceBytes(zip({ 'a\\NAME.md': 'text', litter: '' }), 'NAME', '\xd6\xd0\xce\xc4');
   await extractArchive(data, dir, { ignore: (name) => name === 'litter' });

@@ -91,6 +91,7 @@ async function listFiles(
     const name = decodeName(entry.fileName as unknown as Buffer).replaceAll('\\', '/');
     if (name.endsWith('/') || ignore?.(name)) continue;
     if (!staysInside(name)) throw new ZarnError('安装包含有越出目录的非法路径，已拒绝', 'ZIP_UNSAFE_PATH');
+    if (entry.isEncrypted()) throw new ZarnError('ZIP 文件有密码，请先解压', 'ZIP_INVALID');
     bytes += entry.uncompressedSize;
     if (bytes > limit) throw tooLarge();
     files.push({
