@@ -29,6 +29,7 @@ test('what a conversation produced is listed as a local file, can be uploaded, a
   await shown('已上传「总结.md」到云空间「PelvoDevu」');
   await openMyFiles();
   await page.getByRole('tab', { name: '本地文件' }).click();
+  await page.getByRole('searchbox', { name: '搜索文件' }).fill('ＭＤ 总结');
   await chooseForRow('总结.md', '上传到云空间');
   await shown('另存为「总结 (1).md」');
   expect(storedDrive().find('PelvoDevu/总结 (1).md')).toBeDefined();

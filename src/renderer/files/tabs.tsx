@@ -1,7 +1,7 @@
 import { ChevronDown, CloudOff, FolderOpen, SearchX } from 'lucide-react';
 import { type ReactNode, useEffect, useMemo } from 'react';
+import { wordPatterns } from '#shared/chat/search';
 import { type CloudDriveAuthState, type CloudFileListPage, DRIVE_UPLOAD_FOLDER_NAME } from '#shared/drive/files';
-import { searchText } from '#shared/lib/search-text';
 import { Button } from '../ui/button.tsx';
 import { Menu, MenuItem } from '../ui/menu.tsx';
 import { EmptyState, FailedState, LoadingState } from '../ui/page/page-state.tsx';
@@ -89,9 +89,12 @@ function LoadMore({ busy }: { busy?: boolean }) {
 export function LocalTab() {
   const { local, keyword, group, localVisibleCount } = useBrowsing();
   const matches = useMemo(() => {
-    const word = searchText(keyword.trim());
-    const isMatch = (entry: FilesPageEntry) =>
-      searchText(entry.name).includes(word) && (!group || typeGroupOf(entry) === group);
+    const words = wordPatterns(keyword.normalize());
+    const isMatch = (entry: FilesPageEntry) => {
+      // Names from a Mac have accents as separate characters.
+      const name = entry.name.normalize();
+      return words.every((word) => word.test(name)) && (!group || typeGroupOf(entry) === group);
+    };
     return local?.ok ? local.entries.filter(isMatch) : [];
   }, [local, keyword, group]);
   const rows = useMemo(() => matches.slice(0, localVisibleCount), [matches, localVisibleCount]);

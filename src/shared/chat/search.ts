@@ -5,14 +5,17 @@ export const SEARCH_QUERY_MAX_LENGTH = 200;
 /** What may stand between two digits of a number. */
 const THOUSANDS_SEPARATOR = String.raw`(?:,(?=\d{3}(?!\d)))?`;
 
+/** Where answers have a space that people leave out, as in "65 万元", "UAT 测试" and "iPhone 15". */
+const SPACED = /(?<=\p{Lo})(?=[a-z\d])|(?<=[a-z])(?=[\p{Lo}\d])|(?<=\d)(?=\p{L})/iu;
+
 /** What Chinese keyboards and office programs write in place of these. */
 const OTHER_SIGNS: Record<string, string> = { '"': '“”', "'": '‘’', '-': '−' };
 
-/** Returns a pattern for a character in any form, so that "CO2" finds "CO₂", and "p<0.05" finds "p＜0.05". */
+/** Returns a pattern for a character in any form, so that "CO2" finds "CO₂", and "ABC" finds "ＡＢＣ". */
 export function anyForm(sign: string): string {
   const usual = sign.normalize('NFKC').replace('−', '-');
   const forms = new Set([sign]);
-  if (/^[!-@[-`{-~]$/.test(usual)) {
+  if (/^[!-~]$/.test(usual)) {
     const wide = String.fromCharCode(usual.charCodeAt(0) + 0xfee0);
     for (const form of [usual, wide, raisedText(usual, 'sup'), raisedText(usual, 'sub')]) forms.add(form);
     for (const form of OTHER_SIGNS[usual] ?? '') forms.add(form);
@@ -27,9 +30,14 @@ export function wordPatterns(query: string): RegExp[] {
     .split(/\s+/)
     .filter(Boolean)
     .map((word) => {
-      const source = word.replace(/\d{4,}|./gsu, (part) => {
-        return [...part].map(anyForm).join(/^\d/.test(part) ? THOUSANDS_SEPARATOR : '');
-      });
+      const source = word
+        .split(SPACED)
+        .map((run) =>
+          run.replace(/\d{4,}|./gsu, (part) => {
+            return [...part].map(anyForm).join(/^\d/.test(part) ? THOUSANDS_SEPARATOR : '');
+          }),
+        )
+        .join(' ?');
       // Lower-casing would copy every text, and it shifts the positions after letters such as "İ".
       return new RegExp(source, word.toLowerCase() === word.toUpperCase() ? '' : 'i');
     });

@@ -13,8 +13,14 @@ export function toEntry(message: ChatMessage, allowsTransient: boolean): SearchT
   const { id, role, createdAt, blocks, memberName, riskRejected, transient } = message;
   if (memberName || riskRejected || (transient && !allowsTransient)) return undefined;
   const texts = blocks.flatMap((block) => (block.type === 'text' && !block.trace ? block.text : []));
-  if (role === 'user') return { id, role, createdAt, text: foldSpaces(stripCronScheduleNameSuffix(texts.join('\n'))) };
-  const entry = { id, role, createdAt, text: texts.join(BLOCK_END), isMarkdown: true };
+  // The page shows the other files beside the text.
+  const names = blocks.flatMap((block) => (block.type === 'file' && block.name) || []);
+  const files = new Set(names.filter((name) => !texts.some((text) => text.includes(name))));
+  if (role === 'user') {
+    const question = stripCronScheduleNameSuffix(texts.join('\n'));
+    return { id, role, createdAt, text: foldSpaces([...files, question].join('\n')) };
+  }
+  const entry = { id, role, createdAt, text: [...texts, ...files].join(BLOCK_END), isMarkdown: true };
   if (ENCODED.test(entry.text)) makeReadable(entry);
   return entry;
 }

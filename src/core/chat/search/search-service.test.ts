@@ -117,6 +117,8 @@ test.each([
   ['排放的 CO₂ 为 10<sup>-3</sup>，p＜0.05', 'co2 10-3 p<0.05'],
   ['他说“好”，面积 5 m²，共２次', '"好" m2 2次'],
   ['面积 5 m2，CO2', 'm² CO₂'],
+  ['预算 65 万元，UAT 测试用 iPhone 15', '65万元 uat测试 iphone15'],
+  ['ＡＢ公司的编号是 SN-7', 'ab公司 ＳＮ－７'],
   ['三季度**销售**共 12,960 元，见汇总表', '汇总 销售 12960'],
 ])('the answer %j is found by %j', async (answer, query) => {
   const blocks = [answer, '```\n没有结束', '**第二**段'].map((text) => ({ type: 'text' as const, text }));
@@ -129,6 +131,16 @@ test.each([
     ['没有结束 第二段', 1],
   ] as const)
     expect(await service.search({ ...request, query: wanted })).toMatchObject({ total });
+});
+
+test('a message is found by the names of its files, which its text may not say', async () => {
+  const file = { type: 'file', name: '预算 v2.xlsx' } as const;
+  const question = message('a', 2, { role: 'user', blocks: [{ type: 'text', text: '' }, file] });
+  const { service, request } = setUp({
+    a: [message('a', 1, { blocks: [{ type: 'text', text: '好了' }, file] }), question],
+  });
+  const { hits } = await service.search({ ...request, query: '预算' });
+  expect(hits.map(({ snippet }) => snippet)).toEqual(['预算 v2.xlsx', '好了 预算 v2.xlsx']);
 });
 
 test('a search that needs more than the cache holds reads only the rest again', async () => {
