@@ -1,3 +1,4 @@
+import { join } from 'node:path';
 import { beforeAll, expect, test } from 'vitest';
 import type { RecordLog } from '../../dev/agent/record-log.ts';
 import { openSessions } from '../bench/sessions.ts';
@@ -35,11 +36,28 @@ beforeAll(async () => {
         '按 $x^2+y_1$ 计算',
       ].join('\n\n'),
     );
+    log.appendToTurn(turn, 'chat.file', { files: [{ name: '修订对照.md', path: join(computer.dir, '修订对照.md') }] });
   });
   for (let index = 0; index < 30; index += 1)
     writeTurn(log, `闲聊 ${index}`, (turn) => say(turn, clauses.join('\n\n')));
   await startApp();
 }, 60_000);
+
+async function openHit(sentence: string): Promise<void> {
+  await page.getByRole('button', { name: '搜索', exact: true }).click();
+  await page.getByRole('dialog').getByRole('textbox').fill(sentence);
+  await page.getByTestId('search-hit').click();
+}
+
+/** The marked text, if it is in the middle half of the list. */
+const markedText = () =>
+  page.evaluate(() => {
+    const [range] = (CSS.highlights.get('found-text') ?? []) as Iterable<Range>;
+    const list = document.querySelector('[data-testid="chat-list"]')!.getBoundingClientRect();
+    const top = range ? range.getBoundingClientRect().top - list.top : 0;
+    if (top <= list.height / 4 || top >= (list.height * 3) / 4) return '';
+    return [...new Set([...CSS.highlights.get('found-text')!].map(String))].join('/');
+  });
 
 test.each([
   ['in a long answer', '收到通知后十五日内支付违约金'],
@@ -49,21 +67,28 @@ test.each([
   ['in a formula', 'x^2+y_1', expect.stringContaining('x^2+y_1')],
   ['in the closed steps', '付款期限写得'],
   ['in a folded question', '甲方所在地法院'],
+  ['in the name of a file', '修订对照.md'],
   ['with all words', '违约金 甲方应在 24250', '甲方应在/违约金/24,250'],
 ])('a click on a hit shows the sentence %s', async (_, sentence, text = sentence.replace(' ', '')) => {
-  await page.getByRole('button', { name: '搜索', exact: true }).click();
-  await page.getByRole('dialog').getByRole('textbox').fill(sentence);
-  await page.getByTestId('search-hit').click();
-  /** The marked text, if it is in the middle half of the list. */
-  const marked = () =>
-    page.evaluate(() => {
-      const [range] = (CSS.highlights.get('found-text') ?? []) as Iterable<Range>;
-      const list = document.querySelector('[data-testid="chat-list"]')!.getBoundingClientRect();
-      const top = range ? range.getBoundingClientRect().top - list.top : 0;
-      if (top <= list.height / 4 || top >= (list.height * 3) / 4) return '';
-      return [...new Set([...CSS.highlights.get('found-text')!].map(String))].join('/');
+  await openHit(sentence);
+  await expect.poll(markedText).toEqual(text);
+});
+
+test('a click on a hit shows it while an answer grows at the end', async () => {
+  await page.getByRole('button', { name: '回到底部' }).click();
+  const growth = await page.getByTestId('chat-list').evaluateHandle((list) => {
+    const column = list.firstElementChild as HTMLElement;
+    let height = column.offsetHeight;
+    let frame = requestAnimationFrame(function grow() {
+      column.style.minHeight = `${(height += 5)}px`;
+      frame = requestAnimationFrame(grow);
     });
-  await expect.poll(marked).toEqual(text);
+    return { stop: () => cancelAnimationFrame(frame) };
+  });
+  await openHit('收到通知后十五日内');
+  await page.waitForFunction(() => !history.state.usr);
+  expect(await markedText()).toBe('收到通知后十五日内');
+  await growth.evaluate(({ stop }) => stop());
 });
 
 test('Enter opens the first result, also before it has come', async () => {

@@ -11,14 +11,20 @@ interface FocusTarget {
   isQuestion: boolean;
   /** What to show of the message. Otherwise the whole turn is centred. */
   found?: FoundText;
+  stopFollowing(): void;
 }
 
 /**
  * Highlights a turn and keeps it centred while the turns around it are rendered and change their heights. Opens what is
  * folded if the found text isn't drawn. Returns a function that cancels the scrolling.
  */
-export function focusTurn(list: HTMLElement, { turn, isQuestion, found }: FocusTarget, onDone: () => void): () => void {
-  const texts = turn.querySelectorAll.bind(turn, `[data-testid="${isQuestion ? 'chat-user' : 'chat-answer'}"]`);
+export function focusTurn(
+  list: HTMLElement,
+  { turn, isQuestion, found, stopFollowing }: FocusTarget,
+  onDone: () => void,
+): () => void {
+  const places = isQuestion ? '[data-testid="chat-user"]' : '[data-testid="chat-answer"], [data-testid="file-card"]';
+  const texts = turn.querySelectorAll.bind(turn, places);
   const folds = isQuestion
     ? '[data-testid="chat-user"] [aria-expanded="false"]'
     : '[data-testid="chat-headline"][aria-expanded="false"]';
@@ -32,6 +38,8 @@ export function focusTurn(list: HTMLElement, { turn, isQuestion, found }: FocusT
   turn.classList.add(HIGHLIGHT_CLASS);
 
   function step(): void {
+    // While a turn streams, a scroll event from before may resume following, which would scroll back to the end.
+    stopFollowing();
     // The text may be drawn later, or again.
     if (found && !range?.toString()) {
       range = findText(texts(), found, attempt === 'anywhere');

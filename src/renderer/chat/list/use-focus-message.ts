@@ -59,9 +59,7 @@ export function useFocusMessage({ conversationId, view, turns, isSyncing, stopFo
     const timer = setTimeout(() => {
       const list = view.current!;
       const turn = list.querySelector(`[data-testid="${CSS.escape(`chat-turn-${turnId}`)}"]`);
-      // A scroll event at the bottom may have resumed following during the delay.
-      stopFollowing();
-      if (turn) cancel = focusTurn(list, { turn, isQuestion, found }, () => finish());
+      if (turn) cancel = focusTurn(list, { turn, isQuestion, found, stopFollowing }, () => finish());
       else finish();
     }, FOCUS_DELAY_MS);
     return () => {
