@@ -127,9 +127,14 @@ test('a search is stopped, tried again and paged', async () => {
   await page.locator('[data-testid="composer-input"]:focus').waitFor();
 });
 
-test('a long list renders only the rows near the screen, and shows the open task', async () => {
-  // The search has opened it. The list had shown only the first ten.
+test('an old task that opens is listed below the first ten, and a long list renders only the rows near the screen', async () => {
+  // The search has opened it.
   await taskRow('150 轮').waitFor();
+  expect(await taskList().getByRole('link').count()).toBe(11);
+  await taskList()
+    .getByRole('button', { name: /^查看更多/ })
+    .click();
+  await taskRow('150 轮').waitFor({ state: 'detached' });
   expect(await taskList().getByRole('link').count()).toBeLessThan(60);
   // A task that opens comes into view, such as from a notification.
   await page.evaluate(() => (location.hash = '/chat/task-4'));
@@ -202,6 +207,9 @@ test('a task that waits in a folded group is shown below the list; batch mode le
 test('the notice of a waiting task leaves the row of the open task in view', async () => {
   await startTask(page, '写文件 清单.md');
   await page.getByTestId('approval-card').waitFor();
+  await taskList()
+    .getByRole('button', { name: /^查看更多/ })
+    .click();
   await page.evaluate(() => (location.hash = '/chat/filler-150'));
   const notice = page.getByRole('button').filter({ hasText: '写文件 清单.md待确认' });
   await notice.waitFor();

@@ -46,28 +46,31 @@ export function inOrderOf(held: SidebarGroup[], groups: SidebarGroup[]): HeldGro
     .sort((a, b) => place(a.key) - place(b.key));
 }
 
-/** Adds the tasks that belong to the preview since its order is held, because one of them may wait for the user. */
-function previewOf({ items, latest = items }: HeldGroup): Conversation[] {
+/**
+ * Adds the tasks that belong to the preview since its order is held, because one of them may wait for the user, and the
+ * older ones that the user has opened.
+ */
+function previewOf({ items, latest = items }: HeldGroup, openedIds: ReadonlySet<string>): Conversation[] {
   const first = items.slice(0, TASK_LIST_PREVIEW_LIMIT);
-  return [...first, ...latest.slice(0, TASK_LIST_PREVIEW_LIMIT).filter((task) => !first.includes(task))];
+  const others = [...latest.slice(0, TASK_LIST_PREVIEW_LIMIT), ...items.filter(({ id }) => openedIds.has(id))];
+  return [...new Set([...first, ...others])];
 }
 
-export function layOutGroups(groups: HeldGroup[], views: Record<string, GroupView>): GroupLayout[] {
+export function layOutGroups(
+  groups: HeldGroup[],
+  views: Record<string, GroupView>,
+  openedIds: ReadonlySet<string> = new Set(),
+): GroupLayout[] {
   let bottom = 0;
   return groups.map((group) => {
     const view = views[group.key] ?? 'preview';
-    const tasks = { collapsed: [], preview: previewOf(group), expanded: group.items }[view];
+    const tasks = { collapsed: [], preview: previewOf(group, openedIds), expanded: group.items }[view];
     const hasToggle =
       view !== 'collapsed' && group.items.length > (view === 'preview' ? tasks.length : TASK_LIST_PREVIEW_LIMIT);
     const top = bottom;
     bottom += HEADER_HEIGHT + (tasks.length + Number(hasToggle)) * ROW_HEIGHT;
     return { group, view, tasks, hasToggle, top, bottom };
   });
-}
-
-/** The view of the group that lists the task. */
-export function viewWithTask({ items }: SidebarGroup, taskId: string): GroupView {
-  return items.findIndex(({ id }) => id === taskId) < TASK_LIST_PREVIEW_LIMIT ? 'preview' : 'expanded';
 }
 
 /** Returns undefined if the task is in a collapsed part of the list. */

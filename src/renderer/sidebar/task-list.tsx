@@ -22,7 +22,6 @@ import {
   ROW_HEIGHT,
   type Span,
   spanOfTask,
-  viewWithTask,
 } from './list-layout.ts';
 import { handleShadowConversationClick, useSelection } from './selection/selection-store.ts';
 import type { SidebarTarget } from './sidebar-menu.tsx';
@@ -69,10 +68,11 @@ export function TaskList({ groups: latestGroups, menuOwner, onMenu }: TaskListPr
     window.addEventListener('keydown', release);
     return () => window.removeEventListener('keydown', release);
   }, []);
+  const [openedIds, setOpenedIds] = useState<ReadonlySet<string>>(new Set());
   // Batch mode lists the whole group, so that "select all" includes no hidden task.
   const layouts = useMemo(
-    () => layOutGroups(groups, batchKey ? { ...views, [batchKey]: 'expanded' } : views),
-    [groups, views, batchKey],
+    () => layOutGroups(groups, batchKey ? { ...views, [batchKey]: 'expanded' } : views, openedIds),
+    [groups, views, batchKey, openedIds],
   );
   const { viewport, span, measure } = useVisibleSpan();
   const openTaskId = useMatch('/chat/:id')?.params.id;
@@ -85,9 +85,10 @@ export function TaskList({ groups: latestGroups, menuOwner, onMenu }: TaskListPr
   const idToReveal = isOpenTaskKnown ? openTaskId : undefined;
   if (idToReveal !== revealedId) {
     setRevealedId(idToReveal);
-    // The search also finds tasks that the list doesn't show.
+    // The search also finds tasks that the list doesn't show. To list all would push the other groups far away.
     if (openGroup && idToReveal && !spanOfTask(layouts, idToReveal)) {
-      setViews({ ...views, [openGroup.key]: viewWithTask(openGroup, idToReveal) });
+      setOpenedIds(new Set(openedIds).add(idToReveal));
+      if (views[openGroup.key] === 'collapsed') setViews({ ...views, [openGroup.key]: 'preview' });
     }
   }
   const scrollToOpenTask = useEffectEvent(() => {
@@ -153,7 +154,13 @@ export function TaskList({ groups: latestGroups, menuOwner, onMenu }: TaskListPr
                 isBatch={layout.group.key === batchKey}
                 openTaskId={openTaskId}
                 menuOwner={menuOwner}
-                onView={(view) => setViews({ ...views, [layout.group.key]: view })}
+                onView={(view) => {
+                  setViews({ ...views, [layout.group.key]: view });
+                  // This also shortens the list again.
+                  setOpenedIds(
+                    new Set([...openedIds].filter((id) => !layout.group.items.some((task) => task.id === id))),
+                  );
+                }}
                 onMenu={onMenu}
                 onTaskClick={onTaskClick}
               />
