@@ -32,6 +32,13 @@ export const example = (...lines: string[]) =>
   `<w:sdt><w:sdtPr><w:id w:val="2"/><w:placeholder><w:docPart w:val="a"/></w:placeholder><w:temporary/>
   <w:showingPlcHdr/></w:sdtPr><w:sdtContent>${lines.map((line) => paragraph(line)).join('')}</w:sdtContent></w:sdt>`;
 
+/** A clause in which the other side has replaced a number. */
+export function trackedClause(before: string, deleted: string, inserted: string, after: string): string {
+  const run = (text: string, name = 't') => `<w:r><w:${name} xml:space="preserve">${text}</w:${name}></w:r>`;
+  return `<w:p>${run(before)}<w:del w:id="1" w:author="a">${run(deleted, 'delText')}</w:del>
+    <w:ins w:id="2" w:author="a">${run(inserted)}</w:ins>${run(after)}</w:p>`;
+}
+
 export const link = (text: string) =>
   `<w:p><w:hyperlink w:anchor="a"><w:r><w:t>${text}</w:t></w:r></w:hyperlink></w:p>`;
 

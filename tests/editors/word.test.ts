@@ -19,6 +19,7 @@ import {
   table,
   textBox,
   textOf,
+  trackedClause,
   withSettings,
   wordPane,
 } from './word-files.ts';
@@ -200,6 +201,22 @@ test('rewritten text keeps its exponents, formulas and notes, or stays as it was
   await line('浓度是 10').waitFor();
   await paneButton('保存').click();
   await saveState('已保存');
+});
+
+test('the agent neither reads nor replaces text that a tracked change has deleted', async () => {
+  await files.open('修订.docx', richDocument(trackedClause('验收后', '30', '60', '日内付款')));
+  const tabId = await dockTabId(env, '修订.docx');
+  await clickText('日内付款');
+  await page.keyboard.press('Home');
+  await page.keyboard.press('Shift+End');
+  const { ref, label } = await comment(tabId);
+  expect(label).toContain('选中的文字：验收后60日内付款');
+  expect((await rewrite(tabId, ref, '验收后45日内付清')).error).toBeUndefined();
+  expect((await rewrite(tabId, ref, '验收合格后45日内付清')).result).toMatchObject({ text: '验收合格后45日内付清' });
+  await paneButton('保存').click();
+  await saveState('已保存');
+  const xml = partOf(await onDisk('修订.docx'));
+  expect(xml).toMatch(/验收合格后<.*<w:delText[^>]*>30<.*<w:ins .*>45<.*<\/w:ins>.*>日内付清</s);
 });
 
 test('while the agent rewrites text, the user types on where they were', async () => {

@@ -8,6 +8,7 @@ import {
 import { getElementPayload, registerModelProvider, unregisterModelProvider } from '../../dock/index.ts';
 import { showToast } from '../../store/index.ts';
 import type { EditorTab } from '../document/index.ts';
+import { hideDeleted } from './elements/deleted-text.ts';
 import { attempt, type ParagraphHint, type WordEngine } from './elements/engine.ts';
 import { readStoredParagraphText, readTextboxParagraphText } from './elements/paragraph-text.ts';
 import { pickSelection } from './elements/pick.ts';
@@ -18,8 +19,10 @@ export function useWordElements(tab: EditorTab, engine: WordEngine | undefined, 
   const { tabId, path, getState, markDirty } = tab;
   const docVersion = tab.state.loadCount;
   const [hints] = useState(() => new Map<string, ParagraphHint>());
-  const readParagraphText = (nodeId: string) =>
-    (engine && readStoredParagraphText(engine, nodeId)) ?? readTextboxParagraphText(canvas, nodeId);
+  const readParagraphText = (nodeId: string) => {
+    const stored = engine && readStoredParagraphText(engine, nodeId);
+    return stored === undefined ? readTextboxParagraphText(canvas, nodeId) : hideDeleted(engine!, nodeId, stored);
+  };
 
   /** Returns the text of a picked paragraph that is not in the body. */
   function otherParagraph(ref: string): string | undefined {

@@ -1,4 +1,5 @@
 import type { DocxEditorInstance } from '@docx-editor.dev/core/editor';
+import { hideDeleted } from './deleted-text.ts';
 
 export type WordEngine = DocxEditorInstance;
 
@@ -38,7 +39,8 @@ export function readParagraphSummaries(engine: WordEngine): ParagraphSummary[] {
 }
 
 export function currentParagraphText(engine: WordEngine, paraId: string): string | undefined {
-  return readParagraphSummaries(engine).find((each) => sameParaId(each.paraId, paraId))?.text;
+  const text = readParagraphSummaries(engine).find((each) => sameParaId(each.paraId, paraId))?.text;
+  return text && hideDeleted(engine, nodeIdOf(engine, paraId), text);
 }
 
 export function nodeIdOf(engine: WordEngine, paraId: string): string | undefined {

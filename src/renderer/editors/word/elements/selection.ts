@@ -1,4 +1,5 @@
 import { textMatches } from '../../references/text-match.ts';
+import { withoutDeleted } from './deleted-text.ts';
 import {
   attempt,
   currentParagraphText,
@@ -57,7 +58,7 @@ function readSnapshotParaId(engine: WordEngine): string | undefined {
 
 function candidateFromSelectedText(range: WordRange, selectedText: string, paragraphText?: string) {
   if (!selectedText.trim()) return undefined;
-  const cut = paragraphText?.slice(range.start, range.end);
+  const cut = paragraphText && withoutDeleted(paragraphText.slice(range.start, range.end));
   if (cut !== undefined && textMatches(cut, selectedText)) return { ...range, text: cut };
   return range.end - range.start === selectedText.length ? { ...range, text: selectedText } : undefined;
 }
@@ -67,8 +68,8 @@ export function readWordSelection(engine: WordEngine, { readParagraphText }: Sel
   const selectedText = attempt(() => engine.query({ type: 'selectedText' })) ?? '';
   const range = readSemanticRange(engine);
   if (range) {
-    const cut = currentParagraphText(engine, range.paraId)?.slice(range.start, range.end);
-    if (cut?.trim()) return [{ ...range, text: cut }];
+    const cut = withoutDeleted(currentParagraphText(engine, range.paraId)?.slice(range.start, range.end) ?? '');
+    if (cut.trim()) return [{ ...range, text: cut }];
     const candidate = candidateFromSelectedText(range, selectedText, readParagraphText(range.nodeId));
     if (candidate) return [candidate];
   }
@@ -96,7 +97,7 @@ export function describeWordSelection(
     location.paragraphTotal = paragraphs.length;
     location.paragraphStyle = paragraphs[index]!.styleId || undefined;
   }
-  const text = paragraphs[index]?.text ?? readParagraphText(nodeId);
+  const text = currentParagraphText(engine, paraId) ?? readParagraphText(nodeId);
   if (text !== undefined) {
     location.paragraphLength = text.length;
     location.before = oneLine(text.slice(Math.max(0, start - CONTEXT_LENGTH), start));
@@ -119,4 +120,4 @@ export function describeWordSelection(
 }
 
 const countFromOne = (index?: number) => (index !== undefined && index >= 0 ? index + 1 : undefined);
-const oneLine = (text: string) => text.replace(/\s+/g, ' ').trim() || undefined;
+const oneLine = (text: string) => withoutDeleted(text).replace(/\s+/g, ' ').trim() || undefined;

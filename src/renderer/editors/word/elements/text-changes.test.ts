@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { OBJECT, textChanges } from './text-changes.ts';
+import { DELETED, OBJECT, textChanges } from './text-changes.ts';
 
 /** Writes the changes as the editor does, and returns the new text with the format of each character. */
 function rewrite(before: string, formats: string, text: string) {
@@ -24,4 +24,12 @@ test.each([
 
 test('a text that lacks an object is refused', () => {
   expect(textChanges(`见${OBJECT}`, '见', ['-', '^'])).toBeUndefined();
+});
+
+test('text that a tracked change has deleted stays, wherever words around it change', () => {
+  const hidden = DELETED.repeat(2);
+  expect(rewrite(`后${hidden}60日付${hidden}款`, '-xx++--xx-', '后45日内结')).toEqual([
+    `后${hidden}45日内结${hidden}`,
+    '-xx++---xx',
+  ]);
 });

@@ -3,6 +3,9 @@ import diff from 'fast-diff';
 /** Stands in a paragraph's text for a formula, a picture, a field or the mark of a note. */
 export const OBJECT = '\ufffc';
 
+/** Stands in a paragraph's text for each character that a tracked change has deleted. */
+export const DELETED = '\u200b';
+
 export interface TextChange {
   start: number;
   end: number;
@@ -12,10 +15,34 @@ export interface TextChange {
 }
 
 /**
- * Returns the changes that turn one text into the other, last first, so that the objects stay, and shared words keep
- * their formats. `formats` has the format of each character. Returns undefined if the new text lacks an object.
+ * Returns the changes that turn one text into the other, last first, so that the objects and what tracked changes have
+ * deleted stay, and shared words keep their formats. `formats` has the format of each character. Returns undefined if
+ * the new text lacks an object.
  */
 export function textChanges(before: string, text: string, formats: readonly string[]): TextChange[] | undefined {
+  const units = before.split('');
+  const places = [...units.keys()].filter((index) => units[index] !== DELETED);
+  const visible = places.map((place) => units[place]).join('');
+  const visibleFormats = places.map((place) => formats[place]!);
+  const changes = visibleChanges(visible, text.replaceAll(DELETED, ''), visibleFormats);
+  return changes?.flatMap((change) => {
+    const { start, end, joinsNext } = change;
+    if (start === end) {
+      const at = joinsNext ? places[start]! : (places[start - 1] ?? -1) + 1;
+      return { ...change, start: at, end: at };
+    }
+    const cuts: TextChange[] = [];
+    for (const place of places.slice(start, end).reverse()) {
+      const last = cuts.at(-1);
+      if (last?.start === place + 1) last.start = place;
+      else cuts.push({ start: place, end: place + 1, text: '', joinsNext });
+    }
+    cuts.at(-1)!.text = change.text;
+    return cuts;
+  });
+}
+
+function visibleChanges(before: string, text: string, formats: readonly string[]): TextChange[] | undefined {
   const pieces = before.split(OBJECT);
   const written = text.split(OBJECT);
   if (pieces.length !== written.length) return undefined;

@@ -1,6 +1,7 @@
 import type { DockEditCode, DockEditResult } from '../../../dock/model-providers.ts';
 import { parseEditorElementRef } from '../../references/element-refs.ts';
 import { normalizeForCompare, textMatches } from '../../references/text-match.ts';
+import { hideDeleted, withoutDeleted } from './deleted-text.ts';
 import {
   attempt,
   currentParagraphText,
@@ -12,7 +13,7 @@ import {
   type WordScope,
 } from './engine.ts';
 import { readFormats, readStoredParagraphText } from './paragraph-text.ts';
-import { OBJECT, type TextChange, textChanges } from './text-changes.ts';
+import { DELETED, OBJECT, type TextChange, textChanges } from './text-changes.ts';
 
 type Write = Parameters<NonNullable<WordEngine['surface']>['session']['applyTreeOps']>;
 type Operation = Write[0][number];
@@ -31,7 +32,13 @@ const editorRefusal = ({ code, reason }: { code: string; reason: string }, fallb
 
 /** `known` is what the range held last. Its length differs from the reference's once the agent has rewritten it. */
 function textInRange(paragraph: string, { start, end }: { start: number; end: number }, known = ''): string {
-  return known && paragraph.startsWith(known, start) ? known : paragraph.slice(start, end);
+  let stop = start;
+  for (const unit of withoutDeleted(known).split('')) {
+    while (paragraph[stop] === DELETED) stop += 1;
+    if (paragraph[stop] !== unit) return paragraph.slice(start, end);
+    stop += 1;
+  }
+  return paragraph.slice(start, known ? stop : end);
 }
 
 /** Returns the text that a picked range holds now. */
@@ -47,9 +54,11 @@ export function readWordText(
   const paragraphs = readParagraphSummaries(engine);
   const index = paragraphs.findIndex(({ paraId }) => sameParaId(paraId, target.paraId));
   // The agent's line breaks have made several paragraphs of one.
-  const lines = paragraphs.slice(index, index + (known ?? '').split('\n').length).map(({ text }) => text);
+  const lines = paragraphs
+    .slice(index, index + (known ?? '').split('\n').length)
+    .map(({ paraId, text }) => hideDeleted(engine, nodeIdOf(engine, paraId), text));
   const text = index < 0 ? otherParagraph : lines.join('\n');
-  return text === undefined ? undefined : textInRange(text, target, known);
+  return text === undefined ? undefined : withoutDeleted(textInRange(text, target, known));
 }
 
 /**
