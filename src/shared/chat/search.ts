@@ -5,8 +5,11 @@ export const SEARCH_QUERY_MAX_LENGTH = 200;
 /** What may stand between two digits of a number. */
 const THOUSANDS_SEPARATOR = String.raw`(?:,(?=\d{3}(?!\d)))?`;
 
-/** Where answers have a space that people leave out, as in "65 万元", "UAT 测试" and "iPhone 15". */
-const SPACED = /(?<=\p{Lo})(?=[a-z\d])|(?<=[a-z])(?=[\p{Lo}\d])|(?<=\d)(?=\p{L})/iu;
+/**
+ * Where answers have a space that people leave out, as in "65 万元", "UAT 测试" and "iPhone 15". Not in "A4" and "5G", which
+ * would be found in "a 4-day trip" and "15 guests".
+ */
+const SPACED = /(?<=\p{Lo})(?=[a-z\d])|(?<=[a-z])(?=\p{Lo})|(?<=[a-z]{2})(?=\d)|(?<=\d)(?=\p{Lo}|[a-z]{2})/iu;
 
 /** What Chinese keyboards and office programs write in place of these. */
 const OTHER_SIGNS: Record<string, string> = { '"': '“”', "'": '‘’', '-': '−' };

@@ -5,6 +5,8 @@ import { type SearchTextEntry, foldSpaces } from './hits.ts';
 
 /** Separates the blocks of an answer. Each is Markdown of its own. */
 const BLOCK_END = '\0';
+/** Stands before the name of each file of an answer. Names are no Markdown. */
+const FILE_NAME = '\x01';
 /** The page shows characters for these that the Markdown doesn't have, or a keyword may have other digits. */
 const ENCODED = /&|%[\da-f]{2}|xn--|[²³¹\u2070-\u2089０-９]/i;
 
@@ -13,20 +15,24 @@ export function toEntry(message: ChatMessage, allowsTransient: boolean): SearchT
   const { id, role, createdAt, blocks, memberName, riskRejected, transient } = message;
   if (memberName || riskRejected || (transient && !allowsTransient)) return undefined;
   const texts = blocks.flatMap((block) => (block.type === 'text' && !block.trace ? block.text : []));
-  // The page shows the other files beside the text.
-  const names = blocks.flatMap((block) => (block.type === 'file' && block.name) || []);
-  const files = new Set(names.filter((name) => !texts.some((text) => text.includes(name))));
+  const names = new Set(blocks.flatMap((block) => (block.type === 'file' && block.name) || []));
   if (role === 'user') {
     const question = stripCronScheduleNameSuffix(texts.join('\n'));
-    return { id, role, createdAt, text: foldSpaces([...files, question].join('\n')) };
+    return { id, role, createdAt, text: foldSpaces([...namesBeside(question, names), question].join('\n')) };
   }
-  const entry = { id, role, createdAt, text: [...texts, ...files].join(BLOCK_END), isMarkdown: true };
+  const text = [texts.join(BLOCK_END), ...names].join(FILE_NAME);
+  const entry = { id, role, createdAt, text, isMarkdown: true };
   if (ENCODED.test(entry.text)) makeReadable(entry);
   return entry;
 }
 
 /** Replaces the Markdown of an answer by what the user reads. */
 export function makeReadable(entry: SearchTextEntry): void {
-  entry.text = foldSpaces(entry.text.split(BLOCK_END).map(readableText).join('\n'));
+  const [markdown = '', ...names] = entry.text.split(FILE_NAME);
+  const answer = markdown.split(BLOCK_END).map(readableText).join('\n');
+  entry.text = foldSpaces([answer, ...namesBeside(answer, names)].join('\n'));
   entry.isMarkdown = false;
 }
+
+/** The page shows the files that the text doesn't name beside it. */
+const namesBeside = (text: string, names: Iterable<string>) => [...names].filter((name) => !text.includes(name));

@@ -134,13 +134,19 @@ test.each([
 });
 
 test('a message is found by the names of its files, which its text may not say', async () => {
-  const file = { type: 'file', name: '预算 v2.xlsx' } as const;
+  const file = { type: 'file', name: '__预算__ v2.xlsx' } as const;
   const question = message('a', 2, { role: 'user', blocks: [{ type: 'text', text: '' }, file] });
-  const { service, request } = setUp({
-    a: [message('a', 1, { blocks: [{ type: 'text', text: '好了' }, file] }), question],
-  });
-  const { hits } = await service.search({ ...request, query: '预算' });
-  expect(hits.map(({ snippet }) => snippet)).toEqual(['预算 v2.xlsx', '好了 预算 v2.xlsx']);
+  const answer = { type: 'text', text: '见[汇总表](out/__预算__ v2.xlsx)' } as const;
+  const { service, request } = setUp({ a: [message('a', 1, { blocks: [answer, file] }), question] });
+  const { hits } = await service.search({ ...request, query: '__预算__' });
+  expect(hits.map(({ snippet }) => snippet)).toEqual(['__预算__ v2.xlsx', '见汇总表 __预算__ v2.xlsx']);
+});
+
+test('a short code is not found across words', async () => {
+  const blocks = [{ type: 'text' as const, text: 'a 4-day trip with 5 leaders and 15 guests' }];
+  const { service, request } = setUp({ a: [message('a', 1, { blocks })] });
+  for (const query of ['A4', 'H5', '5G'])
+    expect(await service.search({ ...request, query })).toMatchObject({ total: 0 });
 });
 
 test('a search that needs more than the cache holds reads only the rest again', async () => {
