@@ -96,3 +96,10 @@ test('a hovered link has no address for the browser to show, and still works by 
   await link.press('Enter');
   await page.waitForURL(task);
 });
+
+test('the browser does not ask whether the page may read the clipboard', async () => {
+  const state = await page.evaluate(
+    async () => (await navigator.permissions.query({ name: 'clipboard-read' as PermissionName })).state,
+  );
+  expect(state).toBe('granted');
+});

@@ -68,7 +68,9 @@ async function drop(name: string): Promise<void> {
 
 /** Puts a picture on the clipboard, as a spreadsheet does together with the text of its cells. */
 async function copyPicture(text?: string): Promise<void> {
-  await page.context().grantPermissions(['clipboard-write'], { origin: 'http://pelvodevu.localhost' });
+  await page
+    .context()
+    .grantPermissions(['clipboard-read', 'clipboard-write'], { origin: 'http://pelvodevu.localhost' });
   await page.evaluate(async (cells) => {
     const canvas = new OffscreenCanvas(3, 2);
     canvas.getContext('2d')!.fillRect(0, 0, 3, 2);

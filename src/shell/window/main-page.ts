@@ -1,4 +1,4 @@
-import { PAGE_URL } from '../page-origin.ts';
+import { PAGE_ORIGIN, PAGE_URL } from '../page-origin.ts';
 import type { Page } from './pages.ts';
 
 const CRASH_PAUSE_MS = 60_000;
@@ -52,7 +52,12 @@ export async function prepareMainPage(page: Promise<Page>, options: MainPageOpti
   });
   answerUnloadQuestions({ targetId, session }, options.onCloseRefused);
 
+  const permission = { name: 'clipboard-read' };
   await Promise.all([
+    // Otherwise the browser asks at the first paste into a table, and that paste is lost.
+    session
+      .send('Browser.setPermission', { permission, setting: 'granted', origin: PAGE_ORIGIN })
+      .catch(() => undefined),
     session.send('Page.addScriptToEvaluateOnNewDocument', { source: options.script }),
     session.send('Fetch.enable', { patterns: [{ resourceType: 'Document' }] }),
     session.send('Runtime.runIfWaitingForDebugger'),

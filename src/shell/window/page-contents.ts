@@ -1,5 +1,5 @@
 import type { HeldFile } from '#shared/bridge/contract';
-import { HELD_FILES, PAGE_ORIGIN } from '../page-origin.ts';
+import { HELD_FILES } from '../page-origin.ts';
 import { noteChosenPath } from '../platform/shares.ts';
 import type { Page } from './pages.ts';
 
@@ -34,8 +34,6 @@ const READ_IMAGE = `(async () => {
 
 export async function readClipboardImage(page: Promise<Page>): Promise<Buffer | undefined> {
   const { session } = await page;
-  const permission = { name: 'clipboard-read' };
-  await session.send('Browser.setPermission', { permission, setting: 'granted', origin: PAGE_ORIGIN });
   const { result } = await session.send('Runtime.evaluate', {
     expression: READ_IMAGE,
     awaitPromise: true,
