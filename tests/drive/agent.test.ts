@@ -57,6 +57,22 @@ test('a link to a file that is open leads to its tab', async () => {
   expect(await tab.count()).toBe(1);
 });
 
+test('open files with the same name show their folders', async () => {
+  await startTask(page, '写文件 三班/名单.md');
+  await approve(page);
+  await shown('已经写好');
+  await ask(page, '写文件 五班/名单.md');
+  await approve(page);
+  await page.getByTestId('file-card').nth(1).waitFor();
+  await openMyFiles();
+  await page.getByRole('tab', { name: '本地文件' }).click();
+  const rows = page.getByRole('table').getByRole('button', { name: '名单.md', exact: true });
+  for (const index of [0, 1]) await rows.nth(index).click();
+  const preview = page.getByRole('region', { name: '文件预览' });
+  for (const name of ['三班/名单.md', '五班/名单.md'])
+    await preview.getByRole('button', { name, exact: true }).waitFor();
+});
+
 test('cancelling the upload of a file card is no failure', async () => {
   await page.getByRole('button', { name: '新建任务' }).click();
   await startTask(page, '写文件 草稿.md');

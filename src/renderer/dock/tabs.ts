@@ -89,7 +89,7 @@ export function withTabMeta(state: DockConversationState, tabId: string, meta: D
 }
 
 /** Returns the titles to show: files of the same name also get the folders that tell them apart. */
-export function shownTitles(tabs: readonly DockTab[]): string[] {
+export function shownTitles(tabs: readonly Pick<DockTab, 'title' | 'payload'>[]): string[] {
   const folders = tabs.map(({ payload }) =>
     dockTabPayloadString(payload, 'path')
       ?.split(/[\\/]+/)

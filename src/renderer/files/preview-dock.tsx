@@ -3,6 +3,7 @@ import { Fragment, type PointerEvent, useRef, useState } from 'react';
 import { visibleText } from '#shared/lib/visible-text';
 import { FileTypeIcon } from '../artifacts/file-type-icon.tsx';
 import { zarn } from '../bridge/zarn.ts';
+import { shownTitles } from '../dock/tabs.ts';
 import { UnsavedDialog } from '../dock/view/unsaved-dialog.tsx';
 import { showToast } from '../store/index.ts';
 import { useUnsavedTabs } from '../store/unsaved-tabs.ts';
@@ -39,6 +40,9 @@ const bringIntoView = (tab: HTMLElement | null) => tab?.scrollIntoView({ block: 
 export function FilePreviewDock({ width, onWidthChange }: { width: number; onWidthChange(width: number): void }) {
   const { previewTabs, activePreviewId, dockFullscreen, closing } = usePreviews();
   const active = previewTabs.find(({ entry }) => entry.id === activePreviewId);
+  const titles = shownTitles(
+    previewTabs.map(({ entry: { name, localPath } }) => ({ title: name, payload: { path: localPath } })),
+  );
   /** Whether its changes are saved, but only here. */
   const isBehind = useUnsavedTabs(
     (tabs) => !!active && cloudTabId(active.entry.id) in tabs && !(previewTabId(active.entry.id) in tabs),
@@ -78,20 +82,20 @@ export function FilePreviewDock({ width, onWidthChange }: { width: number; onWid
       )}
       <div className={styles.head}>
         <div className={styles.tabs}>
-          {previewTabs.map(({ entry: { id, name } }) => (
+          {previewTabs.map(({ entry: { id } }, index) => (
             <div key={id} ref={id === activePreviewId ? bringIntoView : undefined} className={styles.tab}>
               <button
                 type="button"
-                title={visibleText(name)}
+                title={visibleText(titles[index]!)}
                 aria-current={id === activePreviewId || undefined}
                 onClick={() => usePreviews.setState({ activePreviewId: id })}
               >
-                <FileTypeIcon name={name} />
-                <FileName name={name} />
+                <FileTypeIcon name={titles[index]!} />
+                <FileName name={titles[index]!} />
               </button>
               <IconButton
                 icon={X}
-                label={`关闭 ${name}`}
+                label={`关闭 ${titles[index]}`}
                 data-series="close-tab"
                 onClick={() => beforeClosing(() => closePreviewTab(id), id)}
               />
