@@ -51,8 +51,15 @@ export async function openWorkbook(
     // The grid has a React root of its own, which can't be unmounted while ours is rendering.
     setTimeout(() => grid.dispose());
   });
+  const loaded = grid.readRecords();
+  for (const [sheet, row, column] of records.newResults) {
+    const cell = loaded.sheets[sheet]?.cellData[row]?.[column];
+    // Differs from every result, so the next save adds it. With only some results in the file, whoever reads it without
+    // computing its formulas would count with those.
+    if (cell) Object.assign(cell, { v: NaN, t: undefined });
+  }
   const saver = new WorkbookSaver(
-    { bytes, records: grid.readRecords(), shifts: grid.shifts },
+    { bytes, records: loaded, shifts: grid.shifts },
     {
       run,
       ask: hooks.ask,

@@ -112,6 +112,8 @@ export interface LoadedWorkbook extends GridWorkbook {
   tables: Table[];
   /** False if computing the results that the file lacks would take too long. */
   isComputed: boolean;
+  /** The cells whose results the file lacked: the index of the sheet, the row and the column. */
+  newResults: [sheet: number, row: number, column: number][];
 }
 
 export const CELL_TYPE = { text: 1, number: 2, boolean: 3, forcedText: 4 } as const;

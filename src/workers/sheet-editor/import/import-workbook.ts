@@ -42,6 +42,9 @@ export async function importXlsxToGridSheets(
   const file = new WorkbookPackage(bytes);
   const source = loadWorkbook(file.original);
   if (source.worksheets.length === 0) throw new Error('工作簿解析为空');
+  const unsolved = source.worksheets.map(({ rows }) =>
+    [...rows.values()].flatMap(({ cells }) => cells.filter(({ formula, value }) => formula && value === undefined)),
+  );
   if (isComputed) {
     report('computing');
     await computeMissingResults(source, '[sheet-editor] 公式求值不可用');
@@ -76,6 +79,11 @@ export async function importXlsxToGridSheets(
       })),
       tables,
       isComputed,
+      newResults: unsolved.flatMap((cells, sheet) =>
+        cells
+          .filter(({ value, fallback }) => value !== undefined && value !== fallback)
+          .map(({ row, column }): [number, number, number] => [sheet, row - 1, column - 1]),
+      ),
       date1904: source.date1904,
       activeSheetId: shown.id,
     },
