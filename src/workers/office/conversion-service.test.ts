@@ -113,6 +113,16 @@ test('remembers a document that no program converts, and leaves no copy of it', 
   expect((await readdir(home)).toSorted()).toEqual(['a.docx', 'profile']);
 });
 
+test('a document with tracked changes is not converted', async () => {
+  const documentWith = (xml: string) =>
+    writeFile(join(home, 'a.docx'), zipSync({ 'word/document.xml': strToU8(`<w:p>${xml}</w:p>`) }));
+  await documentWith('<w:del w:id="1"><w:delText>30</w:delText></w:del><w:ins w:id="2"><w:t>60</w:t></w:ins>');
+  expect(await convertWith('Word.Application')).toBe('failed');
+  expect(commands).toEqual([]);
+  await documentWith('<w:insideH w:val="single"/><w:t>60</w:t>');
+  expect(await convertWith('Word.Application')).toEqual(PDF);
+});
+
 test('without an office program, a document does not count as one that fails to convert', async () => {
   expect(await convertWith(undefined)).toBeUndefined();
 });

@@ -11,7 +11,7 @@ import type { DocumentVersion, PdfCache } from './pdf-cache.ts';
 import type { ProcessRunner, RunOptions } from './process-runner.ts';
 import type { AutomationReaper } from './reaper.ts';
 import { OfficeCleanupError, type Reporter } from './reporter.ts';
-import { makeSafeCopy } from './safe-copy.ts';
+import { hasTrackedChanges, makeSafeCopy } from './safe-copy.ts';
 
 interface ServiceDeps {
   tools: Pick<OfficeTools, 'automation'>;
@@ -64,7 +64,8 @@ export class ConversionService {
     const document = await readVersion(conversion);
     let pdf: Uint8Array | undefined;
     try {
-      pdf = document && (await this.#convert(conversion, await makeSafeCopy(document), found, signal));
+      const copy = document && (await makeSafeCopy(document));
+      if (copy && !hasTrackedChanges(copy)) pdf = await this.#convert(conversion, copy, found, signal);
     } finally {
       if (!pdf && !signal.aborted) cache.putFailure(conversion);
     }

@@ -2,6 +2,7 @@ import { unzipSync, zipSync } from 'fflate';
 import { DOCUMENT_ARCHIVE_LIMITS, verifyOoxmlArchive } from '#shared/files/ooxml-archive';
 
 const RELATIONSHIP = /<(?:[\w.-]+:)?Relationship\s(?:[^<>"']|"[^"]*"|'[^']*')*>/g;
+const TRACKED_CHANGE = /<(?:[\w.-]+:)?(?:ins|del|moveFrom)\s/;
 const ATTRIBUTE = /([\w:.-]+)\s*=\s*("[^"]*"|'[^']*')/g;
 
 /**
@@ -21,6 +22,15 @@ export async function makeSafeCopy(document: Uint8Array): Promise<Uint8Array> {
   }
   if (Object.keys(changed).length === 0) return document;
   return zipSync({ ...unzipSync(document), ...changed }, { level: 0 });
+}
+
+/**
+ * Such a document is left to the window's own viewer, which shows the changes as accepted and says so. In a PDF they are
+ * either invisible, or a deleted number is copied together with the one that replaces it.
+ */
+export function hasTrackedChanges(document: Uint8Array): boolean {
+  const texts = unzipSync(document, { filter: ({ name }) => /^word\/[^/]+\.xml$/i.test(name) });
+  return Object.values(texts).some((xml) => TRACKED_CHANGE.test(Buffer.from(xml).toString('latin1')));
 }
 
 /** Deleting the relationship would damage the document. "NULL" is the target that Office writes for a broken link. */
