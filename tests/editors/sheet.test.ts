@@ -1016,6 +1016,14 @@ test('a workbook without results is computed while it loads, and shown without t
   expect((await cellsOnDisk('算不完.xlsx'))('A2')?.value).toBe('完');
 }, 120_000);
 
+test("results for today aren't those of the day on which the file was saved", async () => {
+  const cells = ['<c><f>IF(TODAY()&gt;40000,2,1)</f><v>1</v></c>', '<c><f>A1*10</f><v>10</v></c>'];
+  await open('到期.xlsx', xlsxOf([{ rows: [cells] }]));
+  await editor.select('B1');
+  await expect.poll(() => copiedText(page)).toMatch(/^20\s*$/);
+  expect(await editor.state('未保存').count()).toBe(0);
+});
+
 test('a typed formula that never ends holds up neither the window nor a save', async () => {
   await open('没完.xlsx', xlsxOf([{ rows: [[1, '=A1*2']] }]));
   await editor.type('C1', '=BINOM.DIST(5000000000,10000000000,0.5,TRUE)');

@@ -14,3 +14,6 @@ export function utcToSerial(time: number, date1904: boolean): number {
 export function serialToUtcDate(serial: number, date1904: boolean): Date {
   return new Date(Math.round((serial - epochOffset(date1904)) * MS_PER_DAY));
 }
+
+/** Finds formulas whose stored results hold only for the day on which the file was saved. */
+export const DATE_OF_TODAY = /\b(?:TODAY|NOW)\(/i;

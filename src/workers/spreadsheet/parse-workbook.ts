@@ -1,6 +1,7 @@
 import { type OfficeArchive, openOfficeArchive, readArchiveText } from '#shared/files/office-archive';
 import { SPREADSHEET_ARCHIVE_LIMITS, verifyOoxmlArchive } from '#shared/files/ooxml-archive';
 import { computeMissingResults } from '#shared/workbook/calculation/missing-results';
+import { DATE_OF_TODAY } from '#shared/workbook/dates';
 import { addOmitted, parseWorkbookArtifacts } from '#shared/workbook/drawings/artifacts';
 import type { Workbook, Worksheet } from '#shared/workbook/model';
 import { loadWorkbook } from '#shared/workbook/package/load-workbook';
@@ -10,8 +11,6 @@ import { parseThemePalette } from '#shared/workbook/theme';
 import { buildChartSheet, buildSheetData } from './sheet-data.ts';
 import { StyleRegistry } from './style-registry.ts';
 import { styleToCss } from './styles.ts';
-
-const DATE_OF_TODAY = /\b(?:TODAY|NOW)\(/i;
 
 export async function parseSpreadsheetWorkbook(
   buffer: ArrayBuffer,
