@@ -1,9 +1,9 @@
 import { readFile, rename } from 'node:fs/promises';
-import { join } from 'node:path';
+import { basename, dirname, join } from 'node:path';
 import { beforeAll, expect, test } from 'vitest';
 import type { ZarnApi } from '#shared/bridge/contract';
 import { audit } from '../support/audit.ts';
-import { fakeProgram, page, programsDir, setUpJourney } from '../support/journey.ts';
+import { computer, fakeProgram, page, programsDir, setUpJourney } from '../support/journey.ts';
 import { approve, ask, startTask } from '../support/person.ts';
 import { askOnPhone, openPhone } from '../support/phone.ts';
 import {
@@ -66,10 +66,14 @@ test('a question asked here finds the files that a phone turn has written', asyn
   await page.getByTestId('chat-answer').filter({ hasText: '文件夹里有' }).filter({ hasText: '手机要的.md' }).waitFor();
 });
 
-test('a phone prompt that names no workspace runs in the folder of its task', async () => {
+test('a phone prompt that names no workspace runs in the folder of its task, also after the user has moved it', async () => {
   await startTask(page, '写文件 电脑写的.md');
   await approve(page);
   await desktopSays('已完成');
+  const written = (await page.getByTestId('file-card').getAttribute('title'))!;
+  const root = join(computer.dir, '成果');
+  await page.evaluate((path) => zarn.workspaces.setDefaultRoot(path), root);
+  await rename(dirname(written), join(root, basename(dirname(written))));
   const parts = [
     { kind: 'data', data: { variables: { clientVariables: { workspace: '' } } } },
     { kind: 'text', text: '列出文件' },

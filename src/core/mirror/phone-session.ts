@@ -39,7 +39,7 @@ export interface PhoneSessionDeps {
   runtime: Pick<Runtime, 'channel' | 'permissionLimits' | 'relayAccess' | 'service' | 'syncDovrinPelvo'>;
   frameworks: FrameworkService;
   turns: TurnRegister;
-  workspaces: Pick<WorkspaceService, 'list' | 'ensureCloudDefaultTaskDir' | 'requireFolder'>;
+  workspaces: Pick<WorkspaceService, 'list' | 'ensureCloudDefaultTaskDir' | 'followFolder' | 'requireFolder'>;
   reports: ConversationReportSink & TopicQueries & ReportCatchUp;
   notifications: Pick<TaskNotifications, 'maybeNotifyMobileMessage'>;
 }

@@ -1,7 +1,7 @@
 import type { FolderRules, WorkspaceService } from '#core/workspaces';
 import type { RelayWorkspace } from './relay/queries.ts';
 
-type Workspaces = Pick<WorkspaceService, 'list' | 'ensureCloudDefaultTaskDir' | 'requireFolder'>;
+type Workspaces = Pick<WorkspaceService, 'list' | 'ensureCloudDefaultTaskDir' | 'followFolder' | 'requireFolder'>;
 
 /** The folders that the phone has been offered or given for its turns. */
 export class TaskFolders {
@@ -27,7 +27,9 @@ export class TaskFolders {
   /** Returns the folder for a prompt that names no workspace. */
   async allot(conversationKey: string): Promise<string> {
     const own = await this.#folderOf(conversationKey).catch(() => undefined);
-    const folder = own ?? (await this.#workspaces.ensureCloudDefaultTaskDir(conversationKey));
+    const folder = await (own
+      ? this.#workspaces.followFolder(own)
+      : this.#workspaces.ensureCloudDefaultTaskDir(conversationKey));
     this.#allotted.add(folder);
     return folder;
   }
