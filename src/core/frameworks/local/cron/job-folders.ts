@@ -61,7 +61,10 @@ export class JobFolders {
     // A folder that can't be checked now, as on a network drive that doesn't answer, may be there again later.
     const isUsable = isBound && (await this.#workspaces.pathExists(known).catch(() => true));
     // A workspace that the user has removed is no longer registered, and they know about it.
-    const isLost = isBound && !isUsable && (await this.#workspaces.resolveProjectDir(known).catch(() => undefined));
+    const present = isBound && (await this.#workspaces.resolveProjectDir(known).catch(() => undefined));
+    const isLost = present && !isUsable;
+    // The registry finds folders again that have moved. The agent would create the old one.
+    if (isUsable && present && present !== row.project_dir) return { workspace_id: known, project_dir: present };
     const folder = isUsable
       ? undefined
       : ((await this.#projectOf(row)) ??

@@ -694,6 +694,13 @@ test('a task whose folder has just been renamed gets another one before it runs'
   expect(jobOf(id)).toMatchObject({ workspace_id: 'ws-again', project_dir: '/ws-again' });
 });
 
+test('a task follows its folder to where the registry has found it again', async () => {
+  const { id } = await scheduling.facet.create(TASK);
+  deps.workspaces.resolveProjectDir = async () => '/moved/ws-new';
+  scheduling.start();
+  await expect.poll(() => jobOf(id)).toMatchObject({ workspace_id: 'ws-new', project_dir: '/moved/ws-new' });
+});
+
 test('a task works elsewhere while the drive with its project is away, and returns to the project', async () => {
   const { findProject } = deps.workspaces;
   deps.workspaces.findProject = async () => undefined;
