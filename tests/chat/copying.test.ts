@@ -126,9 +126,9 @@ test('selected items keep their numbers and a single one is only its text', asyn
   expect(await copied(() => page.keyboard.press('Control+c'))).toBe('元旦前');
 });
 
-test('copied text keeps its exponents', async () => {
-  await startAnswered('原样回答：共10<sup>-3</sup>，log<sub>2</sub>8');
-  expect(await copied(() => page.getByTestId('chat-copy').last().click())).toBe('共10⁻³，log₂8');
+test('copied text keeps its exponents, and the marks of what is struck out', async () => {
+  await startAnswered('原样回答：共10<sup>-3</sup>，log<sub>2</sub>8，~~30~~60日');
+  expect(await copied(() => page.getByTestId('chat-copy').last().click())).toBe('共10⁻³，log₂8，~~30~~60日');
   expect(await copied(() => page.getByTestId('chat-copy').last().click(), 'text/html')).toContain('10<sup>-3</sup>');
 });
 

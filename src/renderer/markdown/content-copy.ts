@@ -35,6 +35,7 @@ export function copyContent(content: Node, selected?: Range): CopiedContent {
   let marker: string | undefined;
   let isInCell = false;
   let position: 'sub' | 'sup' | undefined;
+  let isStruck = false;
 
   const isSelected = (node: Node) => !selected || selected.intersectsNode(node);
   const readAll = ({ childNodes }: Node): string => Array.from(childNodes, read).join('');
@@ -63,7 +64,9 @@ export function copyContent(content: Node, selected?: Range): CopiedContent {
     // A task's box takes the place of its bullet.
     if (marker) text += '  '.repeat(lists.length - 1) + (/^[☑☐]/.test(added) ? '' : marker);
     marker = undefined;
-    const plain = position ? raisedText(added, position) : added;
+    const raised = position ? raisedText(added, position) : added;
+    // Without marks, a deleted number would read like one that is valid.
+    const plain = isStruck && added.trim() ? `~~${raised}~~` : raised;
     text += isInCell ? plain.replaceAll('\n', ' ') : plain;
     breaks = /\n*$/.exec(added)![0].length;
     return escapeText(added).replaceAll('\n', '<br>');
@@ -83,10 +86,11 @@ export function copyContent(content: Node, selected?: Range): CopiedContent {
 
   function readInline(node: HTMLElement): string {
     const address = node.getAttribute('href') ?? '';
-    const outer = position;
+    const outer = { position, isStruck };
     if (node.localName === 'sub' || node.localName === 'sup') position = node.localName;
+    isStruck ||= node.localName === 's' || node.localName === 'del';
     const html = readAll(node);
-    position = outer;
+    ({ position, isStruck } = outer);
     if (isWebAddress(address)) return `<a href="${escapeAttribute(address)}">${html}</a>`;
     return html && KEPT.test(node.localName) ? `<${node.localName}>${html}</${node.localName}>` : html;
   }
