@@ -2,13 +2,13 @@ import type { WordEngine } from '../elements/engine.ts';
 import { readStoredParagraphText } from '../elements/paragraph-text.ts';
 
 /**
- * At the start of a numbered paragraph the editor keeps the first letter typed into an input method ("n你好").
- * This removes such leftovers. Returns a function that stops.
+ * At the start of a numbered paragraph the editor keeps the first letter typed into an input method ("n你好"), and
+ * elsewhere it replaces the paragraph's formulas with their letters. This prevents both. Returns a function that stops.
  */
 export function repairCompositions(engine: WordEngine, canvas: HTMLElement): () => void {
   const stopped = new AbortController();
   const listening = { capture: true, signal: stopped.signal };
-  let started: { paragraphId: string; rest: string } | undefined;
+  let started: { paragraphId: string; offset: number; rest: string } | undefined;
 
   function start({ target }: CompositionEvent): void {
     started = undefined;
@@ -16,21 +16,29 @@ export function repairCompositions(engine: WordEngine, canvas: HTMLElement): () 
     engine.surface.flushPendingInput();
     const { anchor, head } = engine.surface.state().selection;
     const { paragraphId } = anchor;
-    if (paragraphId !== head.paragraphId || Math.min(anchor.offset, head.offset) > 0) return;
+    if (paragraphId !== head.paragraphId) return;
     const text = readStoredParagraphText(engine, paragraphId);
-    if (text !== undefined) started = { paragraphId, rest: text.slice(Math.max(anchor.offset, head.offset)) };
+    const [offset, end] = [anchor.offset, head.offset].toSorted((a, b) => a - b);
+    if (text !== undefined) started = { paragraphId, offset: offset!, rest: text.slice(end) };
+  }
+
+  /** The editor reads the new text from the page, where a formula consists of letters. Those of a field don't count. */
+  function markFormulas(isField: boolean): void {
+    for (const formula of canvas.querySelectorAll('.docx-equation'))
+      formula.toggleAttribute('data-docx-field', isField);
   }
 
   function end({ data }: CompositionEvent): void {
+    markFormulas(true);
     if (!started) return;
-    const { paragraphId, rest } = started;
+    const { paragraphId, offset, rest } = started;
     setTimeout(() => {
       const { surface } = engine;
       if (stopped.signal.aborted || !surface) return;
-      const text = readStoredParagraphText(engine, paragraphId) ?? '';
+      const text = readStoredParagraphText(engine, paragraphId)?.slice(offset) ?? '';
       const surplus = text.length - data.length - rest.length;
       if (surplus <= 0 || !text.endsWith(data + rest) || !/^[\x21-\x7e]+$/.test(text.slice(0, surplus))) return;
-      const at = (offset: number) => ({ paragraphId, offset });
+      const at = (length: number) => ({ paragraphId, offset: offset + length });
       surface.setSelection({ anchor: at(0), head: at(surplus) });
       surface.deleteSelection();
       surface.setSelection({ anchor: at(data.length), head: at(data.length) });
@@ -39,5 +47,7 @@ export function repairCompositions(engine: WordEngine, canvas: HTMLElement): () 
 
   canvas.addEventListener('compositionstart', start, listening);
   canvas.addEventListener('compositionend', end, listening);
+  // The editor has handled it by then.
+  canvas.addEventListener('compositionend', () => markFormulas(false), { signal: stopped.signal });
   return () => stopped.abort();
 }

@@ -9,6 +9,7 @@ import type { WordEngine } from '../elements/engine.ts';
 import { repairCompositions } from './composition.ts';
 import { holdElementIds } from './element-ids.ts';
 import { FormatBar } from './format-bar.tsx';
+import { keepCaretAtFormulas } from './formula-caret.ts';
 import { MenuButton } from './menu-button.tsx';
 import { describeRestriction, watchRefusedInput } from './refused-input.ts';
 import { readScrollPlace, returnToScrollPlace } from './scroll-place.ts';
@@ -94,6 +95,7 @@ function Chrome({
   const [isOutlineOpen, setOutlineOpen] = useState(false);
   const [isMenuOpen, setMenuOpen] = useState(false);
   useEffect(() => (engine ? repairCompositions(engine, canvas) : undefined), [engine, canvas]);
+  useEffect(() => (engine ? keepCaretAtFormulas(engine, canvas) : undefined), [engine, canvas]);
   useEffect(() => {
     if (engine) return watchRefusedInput(engine, canvas, () => showToast('这里的内容已锁定或绑定到文档属性，无法修改'));
   }, [engine, canvas]);
