@@ -56,9 +56,8 @@ export function findChanges(before: GridWorkbook, after: GridWorkbook): Workbook
     const cells: CellChange[] = [];
     const compare = (row: number, column: number, was = NO_CELL, now = NO_CELL) => {
       const content = compareContent(was, now);
-      if (!content && was.s === now.s) return;
-      const style = { before: styleOf(before, was), after: styleOf(after, now) };
-      if (!isSame(style.before, style.after)) cells.push({ row, column, ...content, style });
+      const style = was.s !== now.s && { before: styleOf(before, was), after: styleOf(after, now) };
+      if (style && !isSame(style.before, style.after)) cells.push({ row, column, ...content, style });
       else if (content) cells.push({ row, column, ...content });
     };
     for (const row of new Set([...Object.keys(old), ...Object.keys(cellData)].map(Number))) {
