@@ -235,6 +235,7 @@ test('rewritten text keeps its exponents, formulas and notes, or stays as it was
 test('the agent neither reads nor replaces text that a tracked change has deleted', async () => {
   await files.open('修订.docx', richDocument(trackedClause('验收后', '30', '60', '日内付款')));
   const tabId = await dockTabId(env, '修订.docx');
+  await wordPane(page).getByText('编辑器未完整显示修订中删除的文字，它们仍在文件中').waitFor();
   await clickText('日内付款');
   await page.keyboard.press('Home');
   await page.keyboard.press('Shift+End');

@@ -6,7 +6,7 @@ import { EDITOR_ELEMENT_PICK_ENABLED } from '../../previews/pick/pick-buttons.ts
 import { Button } from '../../ui/button.tsx';
 import { EditorFrame, useEditorDocument } from '../document/index.ts';
 import type { WordEngine } from './elements/engine.ts';
-import { finishDocument, hasUndrawnFormulas, prepareDocument } from './file/repairs.ts';
+import { findUndrawn, finishDocument, prepareDocument } from './file/repairs.ts';
 import { useWordElements } from './use-word-elements.ts';
 import { watchDisplay, watchForStall } from './view/display-repairs.ts';
 import { StatusFigures } from './view/status-figures.tsx';
@@ -18,7 +18,7 @@ export function WordEditorPane(props: DockPaneProps) {
   const tab = useEditorDocument(props);
   const { loadedBuffer, loadCount } = tab.state;
   const prepared = useMemo(() => loadedBuffer && prepareDocument(new Uint8Array(loadedBuffer)), [loadedBuffer]);
-  const hidesFormulas = useMemo(() => !!prepared && hasUndrawnFormulas(prepared), [prepared]);
+  const undrawn = useMemo(() => prepared && findUndrawn(prepared), [prepared]);
   const [canvas, setCanvas] = useState<HTMLDivElement | null>(null);
   const scrollPlace = useRef(0);
   const [remounts, setRemounts] = useState(0);
@@ -56,7 +56,7 @@ export function WordEditorPane(props: DockPaneProps) {
         )
       }
     >
-      <OmittedNotice names={hidesFormulas ? ['部分公式'] : []} isEditor isPartly />
+      <OmittedNotice names={undrawn} isEditor isPartly />
       <div ref={setCanvas} className="word-editor-canvas-wrap">
         {prepared && canvas && (
           <WordCanvas

@@ -13,6 +13,13 @@ const HYPERLINK_STYLE =
 const UNDRAWN_FORMULA =
   /<m:(?:acc|bar|borderBox|d|eqArr|func|groupChr|limLow|limUpp|m|sPre)[\s>]|<m:type m:val="(?:lin|noBar|skw)"/;
 
+/** By the name that the user reads. */
+const UNDRAWN = {
+  部分公式: UNDRAWN_FORMULA,
+  修订中删除的文字: /<w:(?:del|moveFrom) /,
+  批注: /<w:commentReference /,
+};
+
 const TEMPORARY = '<w:temporary/>';
 const KEPT_TEMPORARY = '<w:temporary w:val="off"/>';
 const PLACEHOLDER_NAME = '<w:placeholder><w:docPart w:val="kept while editing"/></w:placeholder>';
@@ -35,13 +42,14 @@ export function finishDocument(exported: Uint8Array): Uint8Array {
   );
 }
 
-/** Whether the editor shows a formula as something else. The file keeps it as it is. */
-export function hasUndrawnFormulas(bytes: Uint8Array): boolean {
+/** Names what the editor doesn't show, or shows as something else. The file keeps it as it is. */
+export function findUndrawn(bytes: Uint8Array): string[] {
   try {
     const archive = new EditableArchive(bytes);
-    return archive.names.some((name) => CONTROL_PARTS.test(name) && UNDRAWN_FORMULA.test(archive.read(name)!));
+    const texts = archive.names.filter((name) => CONTROL_PARTS.test(name)).map((name) => archive.read(name)!);
+    return Object.entries(UNDRAWN).flatMap(([name, sign]) => (texts.some((xml) => sign.test(xml)) ? name : []));
   } catch {
-    return false;
+    return [];
   }
 }
 
