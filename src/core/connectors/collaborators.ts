@@ -85,8 +85,8 @@ export class ConnectorMcpError extends ZarnError {
   readonly status: number | undefined;
   readonly rpcCode: number | undefined;
 
-  constructor(message: string, code: string, details: { status?: number; rpcCode?: number } = {}) {
-    super(message, code);
+  constructor(message: string, code: string, details: { status?: number; rpcCode?: number } & ErrorOptions = {}) {
+    super(message, code, details);
     this.status = details.status;
     this.rpcCode = details.rpcCode;
   }

@@ -1,4 +1,5 @@
 import { expect, test } from 'vitest';
+import { openRequest } from '#core/base';
 import type { McpDriverOptions } from '../collaborators.ts';
 import { ENDPOINT, type Reply, TOOL, result, scriptedServer, silence, status } from './testing/scripted-server.ts';
 
@@ -19,6 +20,7 @@ const message =
   (fields: object): Reply =>
   ({ id }) =>
     Response.json({ jsonrpc: '2.0', id, ...fields });
+const unreachable: Reply = () => openRequest(new URL('https://127.0.0.1:1'), {}).then(() => new Response());
 const manyTools = (length: number) => Array.from({ length }, (_, index) => ({ ...TOOL, name: `t${index}` }));
 
 test.each<[Partial<McpDriverOptions>, string]>([
@@ -106,6 +108,7 @@ test.each<[string, boolean, Reply]>([
   ['comes from a broken gateway', true, status(502)],
   ['says that the session is over', false, status(404)],
   ['says that there were too many calls', false, status(429)],
+  ['never comes, because the service is unreachable', false, unreachable],
 ])('a tool call whose reply %s is reported as possibly executed: %s', async (_case, mayHaveRun, reply) => {
   const { driver, replies } = scriptedServer();
   await driver.listTools();
@@ -145,7 +148,7 @@ test('a stalled stream times out, and a disconnect aborts a call and deletes the
   replies['tools/call'] = events(': waiting\n', false);
   await expect(driver.callTool('echo', {}, { timeoutMs: 20 })).rejects.toMatchObject({
     code: 'MCP_TIMEOUT',
-    message: expect.stringContaining('操作可能已经执行'),
+    message: expect.stringContaining('响应超时，操作可能已经执行'),
   });
   replies['tools/call'] = silence;
   const call = driver.callTool('echo', {}).catch((error: unknown) => error);

@@ -1,3 +1,4 @@
+import { isUnsent } from '#core/base';
 import { ConnectorMcpError } from '../collaborators.ts';
 
 const MESSAGES = {
@@ -5,7 +6,7 @@ const MESSAGES = {
   INVALID_CONFIGURATION: '连接器的配置无效',
   MCP_ABORTED: '连接器操作已取消',
   MCP_TIMEOUT: '连接器的服务响应超时，请稍后重试',
-  MCP_CONNECT_FAILED: '无法连接到连接器的服务，请检查网络后重试',
+  MCP_CONNECT_FAILED: '与连接器服务的连接失败，请检查网络后重试',
   RESPONSE_TOO_LARGE: '连接器的服务返回的内容过大',
   INVALID_SERVER_RESPONSE: '连接器的服务返回了无法识别的内容',
   AUTH_REQUIRED: '授权无效或已过期，请重新连接',
@@ -26,8 +27,7 @@ const MESSAGES = {
   CALLBACK_UNAVAILABLE: '接收授权结果的本机端口不可用，请稍后重试',
 };
 
-const UNCONFIRMED =
-  '没有收到连接器服务的完整结果，操作可能已经执行。会改动或发送内容的操作，请先查询确认，不要直接重试';
+const UNCONFIRMED = '操作可能已经执行。会改动或发送内容的操作，请先查询确认，不要直接重试';
 const UNCONFIRMED_CODES = new Set([
   'MCP_ABORTED',
   'MCP_TIMEOUT',
@@ -37,7 +37,7 @@ const UNCONFIRMED_CODES = new Set([
 ]);
 
 export type McpErrorCode = keyof typeof MESSAGES;
-type Details = { status?: number; rpcCode?: number };
+type Details = { status?: number; rpcCode?: number } & ErrorOptions;
 
 /** The message names the code too, because the agent only sees the message. */
 export function mcpError(code: McpErrorCode, details: Details = {}, text: string = MESSAGES[code]): ConnectorMcpError {
@@ -61,8 +61,10 @@ export function explainedError(code: McpErrorCode, reason: string | undefined, d
  * and a model that reads "try again" would do it twice.
  */
 export function sentCallError(error: unknown): unknown {
-  if (!(error instanceof ConnectorMcpError)) return error;
-  const { code, status = 0 } = error;
-  const isUnconfirmed = UNCONFIRMED_CODES.has(code) || status >= 500;
-  return isUnconfirmed ? mcpError(code as McpErrorCode, error, UNCONFIRMED) : error;
+  if (!(error instanceof ConnectorMcpError) || isUnsent(error.cause)) return error;
+  const { status = 0 } = error;
+  const code = error.code as McpErrorCode;
+  if (!UNCONFIRMED_CODES.has(code) && status < 500) return error;
+  const reason = MESSAGES[code].replace(/，请.*/, '');
+  return mcpError(code, error, `${reason}，${UNCONFIRMED}`);
 }

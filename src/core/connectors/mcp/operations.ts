@@ -30,7 +30,7 @@ export class Operations {
       return await Promise.race([aborted, work(signal)]);
     } catch (error) {
       signal.throwIfAborted();
-      throw error instanceof ConnectorMcpError ? error : mcpError('MCP_CONNECT_FAILED');
+      throw error instanceof ConnectorMcpError ? error : mcpError('MCP_CONNECT_FAILED', { cause: error });
     } finally {
       deadline.clear();
       callerSignal?.removeEventListener('abort', abort);
