@@ -81,6 +81,8 @@ async function invokePinned(context: ManagerContext, call: Invocation): Promise<
   }
 }
 
+/** A status check can hang for minutes, and the agent waits for its command's output. */
+const STATUS_TIMEOUT_MS = 15_000;
 const SIGNED_OUT = ['AUTH_REQUIRED', 'AUTH_EXPIRED', 'INVALID_CREDENTIAL'];
 
 /** Asks the program for its status too, because a command may be refused only for want of a permission. */
@@ -92,7 +94,8 @@ async function isSignedOut(
 ): Promise<boolean> {
   const isRefusal = (error: unknown) => SIGNED_OUT.includes(errorCode(error) ?? '');
   if (!isRefusal(cliAuthFailure(stderr))) return false;
-  return programs.assertCliStatus(session, pack, signal).then(() => false, isRefusal);
+  const limit = AbortSignal.any([signal, AbortSignal.timeout(STATUS_TIMEOUT_MS)]);
+  return programs.assertCliStatus(session, pack, limit).then(() => false, isRefusal);
 }
 
 async function run(
