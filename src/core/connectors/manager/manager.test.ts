@@ -112,15 +112,26 @@ test("a command-line connector doesn't run while there are limits that its progr
 
 test("a call shows that the program's sign-in has run out, but a missing permission doesn't end it", async () => {
   const { manager, install, call, base } = setUpManager();
-  const refuse = `if (process.argv[2] === 'send') console.error('{"error":"AUTH_REQUIRED"}'), process.exit(1);`;
-  await install({ ...MAIL, files: { 'tool.cjs': `${refuse}\n${PROGRAM}` } });
+  const commands = `
+if (command === 'send') console.error('{"error":"AUTH_REQUIRED"}'), process.exit(1);
+if (command === 'renew') fs.writeFileSync(home('in'), '');`;
+  await install({ ...MAIL, files: { 'tool.cjs': `${PROGRAM}${commands}` } });
   await manager.login('mail', key('x'));
   await call('mail', 'send');
   expect(await manager.list()).toMatchObject([{ bound: true }]);
   rmSync(join(base, 'profiles/mail/in'));
   expect(await call('mail', 'send')).toMatchObject({ exitCode: 1 });
+  expect(await call('mail', 'status')).toMatchObject({ exitCode: 0 });
   expect(await manager.list()).toMatchObject([{ bound: false, needsNewSignIn: true }]);
+  // The window signs in only if the install before it says that this is needed.
+  expect(await manager.install('mail')).toMatchObject({ bound: false });
   expect(await manager.login('mail', key('x'))).toMatchObject({ bound: true });
+
+  rmSync(join(base, 'profiles/mail/in'));
+  await call('mail', 'send');
+  // The agent may know the program's own command for a new sign-in.
+  await call('mail', 'renew');
+  expect(await manager.list()).toMatchObject([{ bound: true, health: 'ready' }]);
 });
 
 test('a call says so if its output was cut', async () => {

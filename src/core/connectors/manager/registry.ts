@@ -53,6 +53,10 @@ export function versionOf({ directory, version, digest, profileSchema }: Install
 }
 
 export function stateOf(id: string, entry: ConnectorRegistryEntry): ConnectorState {
-  const { bound, disabled, version: packageVersion, previous, health } = entry;
-  return { id, installed: true, bound, disabled, packageVersion, previousVersion: previous?.version, health };
+  const { disabled, version: packageVersion, previous, health } = entry;
+  // A program that has lost its sign-in stays bound, so that the agent can still call it.
+  const needsNewSignIn = entry.bound && health === 'auth-required';
+  const bound = entry.bound && !needsNewSignIn;
+  const previousVersion = previous?.version;
+  return { id, installed: true, bound, disabled, packageVersion, previousVersion, health, needsNewSignIn };
 }

@@ -37,7 +37,7 @@ export function invoke(context: ManagerContext, call: Invocation): Promise<Invoc
 }
 
 async function invokePinned(context: ManagerContext, call: Invocation): Promise<InvocationResult> {
-  const { gate, sessions, packages, secrets } = context;
+  const { gate, sessions, packages } = context;
   const { session, id, signal } = call;
   sessions.assert(session);
   assertPublic(id);
@@ -68,13 +68,10 @@ async function invokePinned(context: ManagerContext, call: Invocation): Promise<
       throw error;
     });
     sessions.assert(session);
-    if (result.exitCode === 0) {
-      await note({ health: 'ready' });
-    } else if (isCliPackage(pack) && (await isSignedOut(context, pack, call, result.stderr))) {
-      // The list tells by its secrets that a connector has been signed in, and such a program keeps its own.
-      await secrets.save(session, id, {}).catch(() => undefined);
-      await note({ bound: false, health: 'auth-required' });
-    }
+    // The program stays bound, because the agent may know its command for a new sign-in.
+    if (isCliPackage(pack) && (await isSignedOut(context, pack, call, entry, result)))
+      await note({ health: 'auth-required' });
+    else if (result.exitCode === 0) await note({ health: 'ready' });
     return result;
   } finally {
     unpin();
@@ -85,15 +82,20 @@ async function invokePinned(context: ManagerContext, call: Invocation): Promise<
 const STATUS_TIMEOUT_MS = 15_000;
 const SIGNED_OUT = ['AUTH_REQUIRED', 'AUTH_EXPIRED', 'INVALID_CREDENTIAL'];
 
-/** Asks the program for its status too, because a command may be refused only for want of a permission. */
+/**
+ * Asks the program for its status too: a command may be refused only for want of a permission, and others, such as its
+ * help, succeed without a sign-in.
+ */
 async function isSignedOut(
   { programs }: ManagerContext,
   pack: CliPackage,
   { session, signal }: Invocation,
-  stderr: string,
+  { health }: ConnectorRegistryEntry,
+  { exitCode, stderr }: InvocationResult,
 ): Promise<boolean> {
   const isRefusal = (error: unknown) => SIGNED_OUT.includes(errorCode(error) ?? '');
-  if (!isRefusal(cliAuthFailure(stderr))) return false;
+  const mayBe = exitCode === 0 ? health === 'auth-required' : isRefusal(cliAuthFailure(stderr));
+  if (!mayBe) return false;
   const limit = AbortSignal.any([signal, AbortSignal.timeout(STATUS_TIMEOUT_MS)]);
   return programs.assertCliStatus(session, pack, limit).then(() => false, isRefusal);
 }

@@ -26,9 +26,9 @@ export async function list(context: ManagerContext): Promise<ConnectorState[]> {
   const rows = new Map(legacyStates.map((row) => [row.id, row]));
   for (const { id, entry, pack } of await readInstalled(context, session)) {
     const state = stateOf(id, pack ? entry : { ...entry, bound: false, health: 'error' });
-    // A sign-in leaves secrets, and an unbind deletes them.
-    const needsNewSignIn = !state.bound && state.health === 'auth-required' && secrets.has(session, id);
-    rows.set(id, { ...state, needsNewSignIn });
+    // The service has refused the sign-in, which leaves secrets. An unbind deletes them.
+    const isRefused = !state.bound && state.health === 'auth-required' && secrets.has(session, id);
+    rows.set(id, { ...state, needsNewSignIn: state.needsNewSignIn || isRefused });
   }
   return [...rows.values()];
 }
