@@ -58,6 +58,15 @@ describe('patching', () => {
     expect((await patch(xlsxOf([{ rows: [['old']] }]), [0, 0, cell]))[SHEET]).toContain(xml);
   });
 
+  test('writes the time of the save, by which others judge results for today', async () => {
+    const properties = (time: string) => `<x><dcterms:modified a="b">${time}</dcterms:modified></x>`;
+    const source = xlsxOf([{ rows: [[1]] }], { parts: { 'docProps/core.xml': properties('2020-01-01T00:00:00Z') } });
+    const { 'docProps/core.xml': saved } = await patch(source, [0, 0, { v: 2 }]);
+    const time = /[\d-]+T[\d:]+Z/.exec(saved!)![0];
+    expect(saved).toBe(properties(time));
+    expect(Date.now() - Date.parse(time)).toBeLessThan(60_000);
+  });
+
   test('inserts rows and cells in order into a sheet with a prefix and without addresses', async () => {
     const sheet = `<x:worksheet xmlns:x="urn:x"><x:dimension ref="A2"/><x:cols><x:col min="3" max="3" style="0"/></x:cols>
       <x:sheetData><x:row r="2"><x:c><x:v>1</x:v></x:c><x:c r="D2"><x:v>2</x:v></x:c></x:row></x:sheetData></x:worksheet>`;

@@ -11,6 +11,7 @@ import { type ColumnRename, followColumnRenames, updateTables } from './table-he
 
 const EMPTY_STYLES = '<styleSheet xmlns="http://schemas.openxmlformats.org/spreadsheetml/2006/main"/>';
 const FORMULA_PARTS = /^xl\/(?:worksheets|tables)\/[^/]+\.xml$/;
+const PROPERTIES = 'docProps/core.xml';
 const STYLES_TYPE = 'application/vnd.openxmlformats-officedocument.spreadsheetml.styles+xml';
 
 /** Writes the changes into the file that they were read from. */
@@ -59,6 +60,10 @@ export async function patchWorkbook(source: Uint8Array, changes: WorkbookChanges
     if (chain) file.removeLinked(file.workbookPart, chain);
     file.recalculateOnLoad();
   }
+  const properties = file.read(PROPERTIES);
+  // It tells for which day results such as that of TODAY() hold.
+  const savedAt = `${new Date().toISOString().slice(0, 19)}Z`;
+  if (properties) file.write(PROPERTIES, properties.replace(/(?<=<dcterms:modified[^<>]*(?<!\/)>)[^<]*/, savedAt));
   return file.toBytes();
 }
 
