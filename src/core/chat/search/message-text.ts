@@ -1,5 +1,6 @@
 import type { ChatMessage } from '#shared/chat/chat';
 import { stripCronScheduleNameSuffix } from '#shared/cron/job-names';
+import { fileNameFromPath } from '#shared/files/preview-paths';
 import { readableText } from '#shared/markdown/readable-text';
 import { type SearchTextEntry, foldSpaces } from './hits.ts';
 
@@ -15,7 +16,8 @@ export function toEntry(message: ChatMessage, allowsTransient: boolean): SearchT
   const { id, role, createdAt, blocks, memberName, riskRejected, transient } = message;
   if (memberName || riskRejected || (transient && !allowsTransient)) return undefined;
   const texts = blocks.flatMap((block) => (block.type === 'text' && !block.trace ? block.text : []));
-  const names = new Set(blocks.flatMap((block) => (block.type === 'file' && block.name) || []));
+  const files = blocks.filter((block) => block.type === 'file');
+  const names = new Set(files.map(({ name, url = '' }) => name || fileNameFromPath(url)));
   if (role === 'user') {
     const question = stripCronScheduleNameSuffix(texts.join('\n'));
     return { id, role, createdAt, text: foldSpaces([...namesBeside(question, names), question].join('\n')) };

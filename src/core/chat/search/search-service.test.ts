@@ -137,7 +137,8 @@ test('a message is found by the names of its files, which its text may not say',
   const file = { type: 'file', name: '__预算__ v2.xlsx' } as const;
   const question = message('a', 2, { role: 'user', blocks: [{ type: 'text', text: '' }, file] });
   const answer = { type: 'text', text: '见[汇总表](out/__预算__ v2.xlsx)' } as const;
-  const { service, request } = setUp({ a: [message('a', 1, { blocks: [answer, file] }), question] });
+  const unnamed = { type: 'file', url: 'D:\\成果\\__预算__ v2.xlsx' } as const;
+  const { service, request } = setUp({ a: [message('a', 1, { blocks: [answer, unnamed] }), question] });
   const { hits } = await service.search({ ...request, query: '__预算__' });
   expect(hits.map(({ snippet }) => snippet)).toEqual(['__预算__ v2.xlsx', '见汇总表 __预算__ v2.xlsx']);
 });
