@@ -166,6 +166,13 @@ test('a notice says that formulas look different from what the file holds', asyn
   await files.rewrite('论文.docx', richDocument(norm), notice);
 });
 
+test('text from an input method replaces a selection that has several formats', async () => {
+  await files.open('浓度.docx', richDocument(paragraph('实验'), research()));
+  await selectStart('浓度是', '浓度是 10-5'.length);
+  await compose('wu', '无');
+  await line('无 mol').waitFor();
+});
+
 test('text is typed in front of a formula and behind it, also when its box has been closed', async () => {
   await files.open('公式.docx', richDocument(research()));
   const openBox = async () => {

@@ -20,6 +20,13 @@ export function repairCompositions(engine: WordEngine, canvas: HTMLElement): () 
     const text = readStoredParagraphText(engine, paragraphId);
     const [offset, end] = [anchor.offset, head.offset].toSorted((a, b) => a - b);
     if (text !== undefined) started = { paragraphId, offset: offset!, rest: text.slice(end) };
+
+    const selection = getSelection();
+    if (!selection || selection.anchorNode === selection.focusNode) return;
+    // Of a selection with several formats, the editor would replace only a part.
+    engine.surface.deleteSelection();
+    const next = canvas.querySelector(`.layout-run-text[data-paragraph-id="${paragraphId}"][data-start="${offset}"]`);
+    if (next?.firstChild) selection.collapse(next.firstChild, 0);
   }
 
   /** The editor reads the new text from the page, where a formula consists of letters. Those of a field don't count. */
