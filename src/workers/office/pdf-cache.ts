@@ -10,6 +10,8 @@ export interface DocumentVersion {
 
 const MAX_CACHE_BYTES = 512 * 1024 * 1024;
 const MAX_UNUSED_MS = 30 * 24 * 3600 * 1000;
+/** A new number leaves out the PDFs of earlier versions, which also converted documents with tracked changes. */
+const CONVERSION = 2;
 const PRUNE_INTERVAL_MS = 60_000;
 /** Without this, pre-warming would retry a document that can't be converted every minute. */
 const FAILURE_MEMORY_MS = 30 * 60_000;
@@ -53,7 +55,8 @@ export class PdfCache {
   }
 
   #fileOf({ inputPath, mtimeMs }: DocumentVersion): string {
-    return join(this.#dir, `${createHash('sha256').update(`${inputPath}\0${mtimeMs}`).digest('hex')}.pdf`);
+    const key = `${inputPath}\0${mtimeMs}\0${CONVERSION}`;
+    return join(this.#dir, `${createHash('sha256').update(key).digest('hex')}.pdf`);
   }
 
   /** Deletes the least recently used files. */
