@@ -93,7 +93,7 @@ async function start(): Promise<Page> {
   return computer.start({ ZARN_OFFICE_CONVERT: 'on' });
 }
 
-/** Waits for the end of a run whose core or window was killed. */
+/** Waits for the end of a run whose core was killed, or has quit. */
 async function waitForEnd(): Promise<void> {
   if (!(await waitUntil(() => computer.hasExited, 60_000))) await report('the core is still running');
   if (!(await waitUntil(() => processesOf(computer.dir).length === 0, 15_000))) {
@@ -114,7 +114,11 @@ async function restart(): Promise<void> {
     console.log(`    killed again ${delay} ms into the next start`);
     await waitForEnd();
   }
-  page = await start();
+  await showPage(await start());
+}
+
+async function showPage(shown: Page): Promise<void> {
+  page = shown;
   day.page = page;
   await page.getByRole('button', { name: '新建任务' }).waitFor();
 }
@@ -191,12 +195,15 @@ async function play(): Promise<void> {
 
   if (brief) await waitUntil(() => isRunning(role, computer), 5000);
   await sleep(delay);
+  if (role === 'window') await computer.forgetWindow();
   const isHit = role === SIGN_OUT || kill(role, computer);
   killedAt.set(role, Date.now());
   console.log(`${run} ${chosen.join(' + ')}: ${role} after ${delay} ms${isHit ? '' : ', but it was not running'}`);
   if (isHit) for (const name of chosen) count(`${role}, ${name}`);
   if (role === SIGN_OUT) await changeUsers();
-  if (isHit && (role === 'core' || role === 'window')) await restart();
+  if (isHit && role === 'core') await restart();
+  // The core opens the window again by itself. After several crashes it quits.
+  if (isHit && role === 'window') await computer.attach().then(showPage, restart);
 
   const results = await Promise.race([Promise.all(work), sleep(180_000)]);
   if (!results) return report('an operation never ended');
