@@ -167,7 +167,7 @@ test('a notice says that formulas look different from what the file holds', asyn
 });
 
 test('text from an input method replaces a selection that has several formats', async () => {
-  await files.open('浓度.docx', richDocument(paragraph('实验'), research()));
+  await files.open('浓度.docx', richDocument(research()));
   await selectStart('浓度是', '浓度是 10-5'.length);
   await compose('wu', '无');
   await line('无 mol').waitFor();

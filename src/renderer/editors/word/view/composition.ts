@@ -2,8 +2,9 @@ import type { WordEngine } from '../elements/engine.ts';
 import { readStoredParagraphText } from '../elements/paragraph-text.ts';
 
 /**
- * At the start of a numbered paragraph the editor keeps the first letter typed into an input method ("n你好"), and
- * elsewhere it replaces the paragraph's formulas with their letters. This prevents both. Returns a function that stops.
+ * At the start of a numbered paragraph the editor keeps the first letter typed into an input method ("n你好"), and right
+ * below a header it keeps nothing else. Elsewhere it replaces the paragraph's formulas with their letters. This prevents
+ * all of that. Returns a function that stops.
  */
 export function repairCompositions(engine: WordEngine, canvas: HTMLElement): () => void {
   const stopped = new AbortController();
@@ -43,12 +44,13 @@ export function repairCompositions(engine: WordEngine, canvas: HTMLElement): () 
       const { surface } = engine;
       if (stopped.signal.aborted || !surface) return;
       const text = readStoredParagraphText(engine, paragraphId)?.slice(offset) ?? '';
-      const surplus = text.length - data.length - rest.length;
-      if (surplus <= 0 || !text.endsWith(data + rest) || !/^[\x21-\x7e]+$/.test(text.slice(0, surplus))) return;
+      const typed = text.slice(0, text.length - rest.length);
+      const surplus = typed.endsWith(data) ? typed.slice(0, typed.length - data.length) : typed;
+      if (!text.endsWith(rest) || !/^[\x21-\x7e]+$/.test(surplus)) return;
       const at = (length: number) => ({ paragraphId, offset: offset + length });
-      surface.setSelection({ anchor: at(0), head: at(surplus) });
-      surface.deleteSelection();
-      surface.setSelection({ anchor: at(data.length), head: at(data.length) });
+      surface.setSelection({ anchor: at(0), head: at(typed.length) });
+      if (data) surface.type(data);
+      else surface.deleteSelection();
     });
   }
 
