@@ -115,7 +115,8 @@ test("a call shows that the program's sign-in has run out, but a missing permiss
   const commands = `
 if (command === 'send') console.error('{"error":"AUTH_REQUIRED"}'), process.exit(1);
 if (command === 'renew') fs.writeFileSync(home('in'), '');`;
-  await install({ ...MAIL, files: { 'tool.cjs': `${PROGRAM}${commands}` } });
+  const files = { 'tool.cjs': `${PROGRAM}${commands}` };
+  await install({ ...MAIL, files });
   await manager.login('mail', key('x'));
   await call('mail', 'send');
   expect(await manager.list()).toMatchObject([{ bound: true }]);
@@ -123,14 +124,22 @@ if (command === 'renew') fs.writeFileSync(home('in'), '');`;
   expect(await call('mail', 'send')).toMatchObject({ exitCode: 1 });
   expect(await call('mail', 'status')).toMatchObject({ exitCode: 0 });
   expect(await manager.list()).toMatchObject([{ bound: false, needsNewSignIn: true }]);
-  // The window signs in only if the install before it says that this is needed.
-  expect(await manager.install('mail')).toMatchObject({ bound: false });
+  // The window signs in only if the install before it says that this is needed. It may bring an update.
+  expect(await install({ ...MAIL, files }, 2)).toMatchObject({ packageVersion: '2.0.0', bound: false });
+  expect(await manager.rollback('mail')).toMatchObject({ packageVersion: '1.0.0', bound: false });
   expect(await manager.login('mail', key('x'))).toMatchObject({ bound: true });
 
   rmSync(join(base, 'profiles/mail/in'));
   await call('mail', 'send');
   // The agent may know the program's own command for a new sign-in.
   await call('mail', 'renew');
+  expect(await manager.list()).toMatchObject([{ bound: true, health: 'ready' }]);
+
+  rmSync(join(base, 'profiles/mail/in'));
+  await call('mail', 'send');
+  // Some services refuse a sign-in only for a while.
+  writeFileSync(join(base, 'profiles/mail/in'), '');
+  await manager.resyncSkills();
   expect(await manager.list()).toMatchObject([{ bound: true, health: 'ready' }]);
 });
 

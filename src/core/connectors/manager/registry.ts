@@ -52,11 +52,13 @@ export function versionOf({ directory, version, digest, profileSchema }: Install
   return { directory, version, digest, profileSchema };
 }
 
+/** A program that has lost its sign-in stays bound, so that the agent can still call it. */
+export const hasSignIn = ({ bound, health }: ConnectorRegistryEntry) => bound && health !== 'auth-required';
+
 export function stateOf(id: string, entry: ConnectorRegistryEntry): ConnectorState {
   const { disabled, version: packageVersion, previous, health } = entry;
-  // A program that has lost its sign-in stays bound, so that the agent can still call it.
-  const needsNewSignIn = entry.bound && health === 'auth-required';
-  const bound = entry.bound && !needsNewSignIn;
+  const bound = hasSignIn(entry);
+  const needsNewSignIn = entry.bound && !bound;
   const previousVersion = previous?.version;
   return { id, installed: true, bound, disabled, packageVersion, previousVersion, health, needsNewSignIn };
 }

@@ -4,7 +4,7 @@ import { commitActivation } from '../activation/activation.ts';
 import { refuse } from '../errors.ts';
 import type { ManagerContext } from '../manager/context.ts';
 import { type ConnectorSession, packageDirectory, packagesRoot } from '../manager/layout.ts';
-import { type ConnectorRegistryEntry, readRegistry, stateOf, versionOf } from '../manager/registry.ts';
+import { type ConnectorRegistryEntry, hasSignIn, readRegistry, stateOf, versionOf } from '../manager/registry.ts';
 import { type ConnectorPackageDescriptor, isCliPackage } from '../package/read.ts';
 
 type Descriptor = ConnectorPackageDescriptor;
@@ -28,7 +28,7 @@ export function install(
     const previous = withKnownSignIn(readRegistry(session).get(id));
     assertSameProfileSchema(previous, pack);
     assertAuthorizationCompatible(previous, old, pack);
-    if (previous?.bound && old?.directory !== pack.directory && isCliPackage(pack)) {
+    if (previous && hasSignIn(previous) && old?.directory !== pack.directory && isCliPackage(pack)) {
       await programs.assertCliStatus(session, pack, signal);
     }
     await commands.writeShim(session, id);
@@ -97,7 +97,7 @@ export function rollback(context: ManagerContext, id: string): Promise<Connector
     const old = await packages.active(session, id, signal);
     const pack = await packages.read(session, id, packageDirectory(session, target.directory), signal);
     assertAuthorizationCompatible(before, old, pack);
-    if (before.bound && isCliPackage(pack)) await programs.assertCliStatus(session, pack, signal);
+    if (hasSignIn(before) && isCliPackage(pack)) await programs.assertCliStatus(session, pack, signal);
     const entry = await commitActivation(sessions, session, {
       pack,
       old,

@@ -4,7 +4,7 @@ import { areSkillsInPlace, commitActivation } from '../activation/activation.ts'
 import { ConnectorLifecycleError } from '../errors.ts';
 import type { ManagerContext } from '../manager/context.ts';
 import type { ConnectorSession } from '../manager/layout.ts';
-import { type ConnectorRegistryEntry, readRegistry } from '../manager/registry.ts';
+import { type ConnectorRegistryEntry, hasSignIn, readRegistry } from '../manager/registry.ts';
 import { type CliPackage, isCliPackage } from '../package/read.ts';
 
 /** Restores the skills and commands of the user's connectors. Never rejects. */
@@ -61,7 +61,7 @@ async function restore(
       entry: (current = entry) => ({ ...current, ...change }),
     });
 
-  const mayBeSignedIn = !entry.bound && isCliPackage(pack) && pack.manifest.auth.mode === 'driver-managed';
+  const mayBeSignedIn = !hasSignIn(entry) && isCliPackage(pack) && pack.manifest.auth.mode === 'driver-managed';
   if (mayBeSignedIn && (await isSignedIn(context, session, pack, signal))) {
     await activate({ bound: true, health: 'ready' });
     logger.info(`[connectors] 已恢复受管授权 id=${id} version=${pack.manifest.version}`);
