@@ -130,7 +130,9 @@ test('a dropped file resolves to its path, and a clipboard image is saved as a f
   });
   expect(paths).toEqual([outside, '']);
 
-  await page.context().grantPermissions(['clipboard-write'], { origin: 'http://pelvodevu.localhost' });
+  await page
+    .context()
+    .grantPermissions(['clipboard-read', 'clipboard-write'], { origin: 'http://pelvodevu.localhost' });
   const pasted = await page.evaluate(async () => {
     const none = await zarn.files.saveClipboardImage();
     const canvas = new OffscreenCanvas(3, 2);
