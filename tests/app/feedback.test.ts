@@ -36,7 +36,8 @@ test('feedback is uploaded with images and logs, and the logs contain no user in
   ]);
   await dialog().getByText('仅支持图片附件（png/jpg/gif/webp/bmp）').waitFor();
   await button('移除 表格.png').click();
-  await page.mouse.click(5, 5);
+  // A dialog that has just opened isn't closed by a click beside it.
+  await expect.poll(() => page.mouse.click(5, 5).then(() => button('继续填写').isVisible())).toBe(true);
   await button('继续填写').click();
   control.failNext[`${FEEDBACK_PATHS.base}/submit`] = 400;
   await button('提交').click();
