@@ -54,8 +54,8 @@ export async function openWorkbook(
   const loaded = grid.readRecords();
   for (const [sheet, row, column] of records.newResults) {
     const cell = loaded.sheets[sheet]?.cellData[row]?.[column];
-    // Differs from every result, so the next save adds it. With only some results in the file, whoever reads it without
-    // computing its formulas would count with those.
+    // Differs from every result, so the next save adds it. With only some results in the file, a program that reads them
+    // without computing the formulas would count with those.
     if (cell) Object.assign(cell, { v: NaN, t: undefined });
   }
   const saver = new WorkbookSaver(
