@@ -22,20 +22,29 @@ export function foldSpaces(text: string): string {
 }
 
 /**
- * Returns a test for the Markdown of answers that may say the keyword: it has the Chinese characters and digits of each
- * word in their order, with marks and addresses between them.
+ * Returns a test for the Markdown of answers that may say the keyword: it has the Chinese characters and numbers of each
+ * word in their order, with marks and addresses between them. Most answers have the digits of a number, but apart.
  */
 export function createMarkdownTest(keyword: string): MarkdownTest {
-  const words = keyword.split(' ').map((word) => word.match(/[\p{Lo}\d]/gu)?.join('') ?? '');
+  const words = keyword.split(' ').map((word) => {
+    const parts = word.match(/\p{Lo}|\d+/gu) ?? [];
+    return { said: parts.join(''), patterns: parts.map((part) => new RegExp([...part].join('[^\\p{Lo}\\d]*'), 'gu')) };
+  });
   return (answer) => {
     const { text, lacks } = answer;
     // Most searches only add a character to the last one.
-    if (lacks && words.some((word) => word.startsWith(lacks))) return false;
-    answer.lacks = words.find((word) => {
-      let at = -1;
-      return ![...word].every((each) => (at = text.indexOf(each, at + 1)) >= 0);
+    if (lacks && words.some(({ said }) => said.startsWith(lacks))) return false;
+    const missing = words.find(({ patterns }) => {
+      let at = 0;
+      return !patterns.every((pattern) => {
+        pattern.lastIndex = at;
+        const found = pattern.test(text);
+        at = pattern.lastIndex;
+        return found;
+      });
     });
-    return answer.lacks === undefined;
+    answer.lacks = missing?.said;
+    return !missing;
   };
 }
 
