@@ -42,7 +42,7 @@ export function TurnSettings({ conversationId }: { conversationId: string | unde
       ) : (
         <EnvSelect value={environment} switching={switching} onChange={changeEnvironment} />
       )}
-      <LocalChrome show={isLocal}>
+      <LocalChrome show={isLocal} isFixed={conversationId !== undefined}>
         {!conversationId && <WorkspaceSelector />}
         <PermissionSelect
           value={permissionProfile}

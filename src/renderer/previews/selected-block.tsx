@@ -12,7 +12,7 @@ interface SelectedBlockProps {
   headers?: { width: number; height: number };
 }
 
-/** Marks the cells that would be copied, in place of the browser's marks. Place it before the cells. */
+/** Marks the cells that would be copied, in place of the browser's marks. */
 export function SelectedBlock({ grid, columnEnd, rowEnd, headers }: SelectedBlockProps) {
   const [block, setBlock] = useState<CellRange>();
   useEffect(() => {
@@ -23,6 +23,13 @@ export function SelectedBlock({ grid, columnEnd, rowEnd, headers }: SelectedBloc
     document.addEventListener('selectionchange', read);
     return () => document.removeEventListener('selectionchange', read);
   }, [grid]);
+  const isShown = block !== undefined;
+  // Not by a rule about the block's siblings: the browser would style all cells anew whenever a row is drawn.
+  useEffect(() => {
+    const { classList } = grid.current!;
+    classList.toggle(styles.marked!, isShown);
+    return () => classList.remove(styles.marked!);
+  }, [grid, isShown]);
   if (!block) return null;
   const [left, top] = [columnEnd(Math.max(0, block.left - 1)), rowEnd(Math.max(0, block.top - 1))];
   const style = {
