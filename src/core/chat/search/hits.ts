@@ -21,6 +21,9 @@ export function foldSpaces(text: string): string {
   return text.replace(/\s{2,}|[^\S ]/g, ' ').trim();
 }
 
+/** Marks, and the address of a link, as between the sources in "[1](https://…)[2](https://…)". */
+const BETWEEN_DIGITS = String.raw`[^\p{Lo}\d]*(?:\]\([^)\n]{0,2000}\)[^\p{Lo}\d]*)?`;
+
 /**
  * Returns a test for the Markdown of answers that may say the keyword: it has the Chinese characters and numbers of each
  * word in their order, with marks and addresses between them. Most answers have the digits of a number, but apart.
@@ -28,7 +31,7 @@ export function foldSpaces(text: string): string {
 export function createMarkdownTest(keyword: string): MarkdownTest {
   const words = keyword.split(' ').map((word) => {
     const parts = word.match(/\p{Lo}|\d+/gu) ?? [];
-    return { said: parts.join(''), patterns: parts.map((part) => new RegExp([...part].join('[^\\p{Lo}\\d]*'), 'gu')) };
+    return { said: parts.join(' '), patterns: parts.map((part) => new RegExp([...part].join(BETWEEN_DIGITS), 'gu')) };
   });
   return (answer) => {
     const { text, lacks } = answer;
