@@ -2,6 +2,7 @@ import { randomUUID } from 'node:crypto';
 import { once } from 'node:events';
 import { rmSync } from 'node:fs';
 import { connect, createServer, type Socket } from 'node:net';
+import { setImmediate as nextTurn } from 'node:timers/promises';
 import { type Fields, fieldsOf } from '#shared/lib/fields';
 import { encodeFrame, FrameDecoder } from '#shared/lib/frame-codec';
 import type { HostFiles } from './host-files.ts';
@@ -9,6 +10,8 @@ import type { HostFiles } from './host-files.ts';
 export const HOST_PROTOCOL = 1;
 const EXIT_LOCKED = 3;
 const OWNER_CHECK_MS = 500;
+/** Turns of the event loop in which a connection is accepted and read. */
+const TURNS_TO_READ = 5;
 
 /** The pipe doubles as the single-instance lock. */
 export async function runHost(files: HostFiles, pipePath: string, ownerPid: number): Promise<void> {
@@ -19,6 +22,11 @@ export async function runHost(files: HostFiles, pipePath: string, ownerPid: numb
   if (process.platform !== 'win32') rmSync(pipePath, { force: true });
   await once(createServer((socket) => serve(files, token, socket)).listen(pipePath), 'listening');
   files.record('listening', { ownerPid, hwnd, bounds });
+  // On a busy machine, it may not have had time to read the last request before it is ended.
+  process.once('SIGTERM', async () => {
+    for (let turn = 0; turn < TURNS_TO_READ; turn += 1) await nextTurn();
+    process.exit(0);
+  });
   console.log('host ready');
   setInterval(() => {
     if (!isAlive(ownerPid)) process.exit(0);

@@ -3,6 +3,7 @@ import { withTimeout } from '#shared/lib/async';
 import { type Fields, fieldsOf } from '#shared/lib/fields';
 import { FrameDecoder, encodeFrame } from '#shared/lib/frame-codec';
 
+const CONNECT_TIMEOUT_MS = 5000;
 const SESSION_STOP_WAIT_MS = 500;
 const MAX_FRAME_BYTES = 1024 * 1024;
 
@@ -40,8 +41,12 @@ export function sendSessionStop(pipePath: string, token: string): Promise<boolea
   const frame = { type: 'session-stop', id: `quit${Date.now()}` };
   return new Promise((resolve) => {
     let isReached = false;
-    send(pipePath, token, frame, AbortSignal.timeout(SESSION_STOP_WAIT_MS))
-      .on('connect', () => (isReached = true))
+    const socket = send(pipePath, token, frame, AbortSignal.timeout(CONNECT_TIMEOUT_MS));
+    socket
+      .on('connect', () => {
+        isReached = true;
+        setTimeout(() => socket.destroy(), SESSION_STOP_WAIT_MS);
+      })
       .on('error', () => undefined)
       .on('close', () => resolve(isReached))
       .resume();
