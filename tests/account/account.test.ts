@@ -89,9 +89,12 @@ describe.each(DIALECTS.slice(0, 2))('$dialect dialect', ({ dialect, env }) => {
     await page.evaluate(() => zarn.skills.checkUpdatesNow());
     const prompt = page.getByRole('dialog', { name: '登录状态已过期' });
     await prompt.waitFor();
-    Object.assign(control, { refuseAccessTokens: false, credentialSeconds: 7 * 24 * 3600 });
     // The sign-in page still knows the account.
-    await authorize(page, 'first', () => prompt.getByRole('button', { name: '重新登录' }).click());
+    await authorize(page, 'first', async () => {
+      await prompt.getByRole('button', { name: '重新登录' }).click();
+      // Not before, or the next request might end the question.
+      Object.assign(control, { refuseAccessTokens: false, credentialSeconds: 7 * 24 * 3600 });
+    });
     await prompt.waitFor({ state: 'detached' });
     await approve(page);
     await headline(page).filter({ hasText: '已完成' }).waitFor();
