@@ -86,9 +86,13 @@ describe.each(DIALECTS.slice(0, 2))('$dialect dialect', ({ dialect, env }) => {
     await startTask(page, '写文件：续写.md');
     await page.getByTestId('approval-card').waitFor();
     control.refuseAccessTokens = true;
-    await page.evaluate(() => zarn.skills.checkUpdatesNow());
     const prompt = page.getByRole('dialog', { name: '登录状态已过期' });
-    await prompt.waitFor();
+    const askCloud = async () => {
+      await page.evaluate(() => zarn.skills.checkUpdatesNow());
+      return prompt.isVisible();
+    };
+    // The last credential may still be valid for a second.
+    await expect.poll(askCloud).toBe(true);
     // The sign-in page still knows the account.
     await authorize(page, 'first', async () => {
       await prompt.getByRole('button', { name: '重新登录' }).click();
