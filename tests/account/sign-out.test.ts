@@ -107,10 +107,10 @@ test.runIf(process.platform === 'linux')(
     await signIn(page, 'other');
     control.drive.bytesPerSecond = undefined;
     await ended.evaluate(({ all }) => all);
-    const readSkills = async () => (await readAccount(page)).skills.map(({ id }) => id);
     // This connector is the computer's, and all its users have the skill. It may come only after the sign-in.
-    await expect.poll(readSkills, { timeout: 30_000 }).toEqual(['demo-docs-cli']);
-    const { text, skills: _, ...lists } = await readAccount(page);
+    await expect.poll(async () => (await readAccount(page)).skills, { timeout: 30_000 }).not.toEqual([]);
+    const { text, skills, ...lists } = await readAccount(page);
+    expect(skills.map(({ id }) => id)).toEqual(['demo-docs-cli']);
     expect(text).not.toContain(MARK);
     expect(Object.entries(lists).filter(([, items]) => items.length > 0)).toEqual([]);
     const { memoryFiles } = control.cloudAgent;

@@ -281,8 +281,8 @@ describe.runIf(process.platform === 'linux')('while the agent is starting', () =
     await keyboard.send('Input.insertText', { text: '一句' });
     await page.getByTestId('chat-page').waitFor();
     expect(await input().innerText()).toBe('还有一句');
-    const sent = async () => (await page.getByTestId('chat-user').allTextContents()).join();
-    await expect.poll(sent).toMatch(/写提纲.*用表格.*再短些/s);
+    const sent = ['写提纲', '用表格', '再短些'].map((text) => expect.stringContaining(text));
+    await expect.poll(() => page.getByTestId('chat-user').allTextContents()).toEqual(sent);
   });
 
   test('tasks can be written one after the other', async () => {

@@ -72,6 +72,15 @@ test('a session counts as stopped only if the host was reached', async () => {
   expect(await service.stopSession()).toBe(true);
 });
 
+test('the host has half a second to end its session before it is killed', async () => {
+  const { service, log, start } = await setUp();
+  await start();
+  const startedAt = performance.now();
+  void service.shutdownHost();
+  await expect.poll(() => log.warn.mock.calls.flat()).toContainEqual(expect.stringContaining('exited'));
+  expect(performance.now() - startedAt).toBeGreaterThan(490);
+});
+
 test('keeps retrying while another host holds the lock, and sweeps once', async () => {
   const { service, host, platform, log } = await setUp();
   host.mode = 'locked';
