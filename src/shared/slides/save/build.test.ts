@@ -336,7 +336,7 @@ test('a partial save writes all but what it names', () => {
   const next = save(edited(...edit('改两次')).toReversed(), partial, previous);
   expect(describeWritten(written, next.slides)).toBe('1 处文字改动、1 处备注改动');
   expect(describeWritten(written, save(slides, partial, previous).slides)).toBe('');
-  expect(bytes).toEqual(save(slides, partial, previous).bytes);
+  expect(changedParts(bytes, save(slides, partial, previous).bytes)).toEqual({});
 });
 
 test('texts are saved also if the file has no place for the new theme', () => {
