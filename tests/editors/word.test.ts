@@ -74,6 +74,8 @@ async function selectStart(text: string, length: number): Promise<void> {
 async function compose(letters: string, result: string): Promise<void> {
   const devTools = await page.context().newCDPSession(page);
   for (let end = 1; end <= letters.length; end += 1) {
+    // An input method's keys reach the page, which moves the caret out of a formula then.
+    await devTools.send('Input.dispatchKeyEvent', { type: 'rawKeyDown', key: 'Process', windowsVirtualKeyCode: 229 });
     await devTools.send('Input.imeSetComposition', {
       text: letters.slice(0, end),
       selectionStart: end,
