@@ -159,7 +159,8 @@ test('a question that the agent did not have yet waits in its task after a crash
   await headline(page).filter({ hasText: '正在提交' }).waitFor();
   const users = join(computer.dataDir, 'pelvoDevuDebug/users');
   const kept = async () => readFile(join(users, (await readdir(users))[0]!, 'unsent-texts.json'), 'utf8');
-  await expect.poll(kept).toContain('写年度总结');
+  // Until then it may be kept as the draft of a new task, and come back as that.
+  await expect.poll(kept).toMatch(/"sending:.*写年度总结/);
   process.kill(computer.pid, 'SIGKILL');
   await expect.poll(() => processesOf(computer.dir)).toEqual([]);
   await startApp();
