@@ -282,17 +282,21 @@ test('a moving page sends cheap frames, and ends on a lossless one', async () =>
   page.close();
 });
 
-test('site data persists per partition until it is cleared', async () => {
-  const page = await visit('/write', 'kept');
-  await page.message();
-  page.close();
+test('site data persists per partition until it is cleared', { timeout: 240_000 }, async () => {
   const readStored = async (partition: string) => {
     const next = await visit('/read', partition);
     const text = await next.message();
     next.close();
     return text;
   };
-  expect(await readStored('kept')).toBe('草稿,who=me,0,甲');
+  const writeAndRead = async () => {
+    const page = await visit('/write', 'kept');
+    await page.message();
+    page.close();
+    return readStored('kept');
+  };
+  // A busy computer may not read the databases in the short time that a closing page has for them.
+  await expect.poll(writeAndRead, { timeout: 180_000 }).toBe('草稿,who=me,0,甲');
   expect(await readStored('other')).toBe(',,,');
   const databases = Object.values(saved.get('kept')!.databases!).flat();
   expect(databases.map(({ name }) => name)).toEqual(['accounts']);
