@@ -282,7 +282,11 @@ describe.runIf(process.platform === 'linux')('while the agent is starting', () =
     await page.getByTestId('chat-page').waitFor();
     expect(await input().innerText()).toBe('还有一句');
     const sent = ['写提纲', '用表格', '再短些'].map((text) => expect.stringContaining(text));
-    await expect.poll(() => page.getByTestId('chat-user').allTextContents()).toEqual(sent);
+    const shown = async () => ({
+      queued: await page.getByTestId('composer-queued').count(),
+      sent: await page.getByTestId('chat-user').allTextContents(),
+    });
+    await expect.poll(shown).toEqual({ queued: 0, sent });
   });
 
   test('tasks can be written one after the other', async () => {

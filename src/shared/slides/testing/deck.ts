@@ -72,9 +72,9 @@ export function deckSlides(): EditorSlide[] {
   });
 }
 
-/** The parts of `after` that differ from `before`, as text. */
+/** Returns the parts that differ, as they are in `after`. Those that it no longer has are empty. */
 export function changedParts(before: Uint8Array, after: Uint8Array): Record<string, string> {
-  const old = unzipSync(before);
-  const changed = Object.entries(unzipSync(after)).filter(([name, bytes]) => String(bytes) !== String(old[name]));
-  return Object.fromEntries(changed.map(([name, bytes]) => [name, strFromU8(bytes)]));
+  const [old, current] = [unzipSync(before), unzipSync(after)];
+  const changed = Object.keys({ ...old, ...current }).filter((name) => String(current[name]) !== String(old[name]));
+  return Object.fromEntries(changed.map((name) => [name, strFromU8(current[name] ?? new Uint8Array())]));
 }
