@@ -70,6 +70,18 @@ const isNewContent = (cell: ICellData | null | undefined) =>
  * Must be called before the workbook is created: the grid itself forgets the results in changed cells.
  */
 export function keepArrayValues(parts: Parts, onRefused: () => void): void {
+  const model = parts.services.get(FormulaDataModel);
+  const forget = model.updateArrayFormulaRange.bind(model);
+  // The grid would forget the range of a formula whose references move until its new result is there.
+  model.updateArrayFormulaRange = (unitId, sheetId, changes) => {
+    const isKept = ({ startRow, startColumn }: GridRange) =>
+      !isNewContent((changes as Changes)[startRow]?.[startColumn]);
+    const kept = arraysIn(parts, sheetId).filter(isKept);
+    const isChanged = forget(unitId, sheetId, changes);
+    const ranges = model.getArrayFormulaRange()[unitId]?.[sheetId];
+    for (const range of kept) (ranges![range.startRow] ??= {})[range.startColumn] = range;
+    return isChanged;
+  };
   parts.services.get(ICommandService).beforeCommandExecuted(({ id, params }, options) => {
     if (id !== 'sheet.mutation.set-range-values' || options?.onlyLocal) return;
     const { subUnitId, trigger = '', cellValue } = params as ValueChange;
