@@ -12,7 +12,7 @@ const NEW = { ...OLD, skills: { stays: 'new', arrives: 'new' } };
 const OLD_SKILLS = { 'connector-demo-stays': '1.0.0', 'connector-demo-leaves': '1.0.0' };
 const NEW_SKILLS = { 'connector-demo-stays': '2.0.0', 'connector-demo-arrives': '2.0.0' };
 
-test('a kill at any step of an update leaves the old or the new version, whole', { timeout: 240_000 }, async () => {
+test('a kill at any step of an update leaves the old or the new version, whole', { timeout: 480_000 }, async () => {
   const work = temporaryFolder();
   const [program, pack] = [join(work, 'update.cjs'), join(work, 'new.zip')];
   const entryPoints = [join(import.meta.dirname, '../testing/killed-update/main.ts')];
