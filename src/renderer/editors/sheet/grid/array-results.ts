@@ -1,8 +1,9 @@
-import { FormulaDataModel } from '@univerjs/preset-sheets-core';
-import type { ICellData } from '@univerjs/presets';
+import { FormulaDataModel, type ISetFormulaCalculationResultMutation } from '@univerjs/preset-sheets-core';
+import type { ICellData, IUnitRange, Nullable } from '@univerjs/presets';
 import { columnLabel, matchCellRange } from '#shared/workbook/address';
 import { type GridSheet, entriesOf } from '#shared/workbook/grid/records';
 import type { GridParts } from './create-grid.ts';
+import { cellAt, touches } from './whole-arrays.ts';
 
 const rangeAt = (row: number, column: number, moreRows: number, moreColumns: number) =>
   `${columnLabel(column + 1)}${row + 1}` +
@@ -37,5 +38,59 @@ export function addArrayResults(
         }
       }
     }
+  }
+}
+
+const cellsOf = ({ workbook }: GridParts, sheetId: string) =>
+  workbook.getWorkbook().getSheetBySheetId(sheetId)?.getCellMatrix();
+const isFormula = (cell: Nullable<ICellData>) => Boolean(cell?.f || cell?.si);
+
+/**
+ * Drops results for cells without a formula. The user typed there while they were computed, or the cells are only in the
+ * way of an array formula, and have the value and the format that they had then.
+ */
+export function keepTypedCells(parts: GridParts, { unitData }: ISetFormulaCalculationResultMutation): void {
+  for (const [sheetId, results] of Object.entries(unitData[parts.workbook.getId()] ?? {})) {
+    const cells = cellsOf(parts, sheetId);
+    for (const [row, columns] of entriesOf(results)) {
+      for (const [column] of entriesOf(columns)) if (!isFormula(cells?.getValue(row, column))) delete columns[column];
+    }
+  }
+}
+
+function* arraysOf(parts: GridParts) {
+  const unitId = parts.workbook.getId();
+  for (const [sheetId, rows] of Object.entries(
+    parts.services.get(FormulaDataModel).getArrayFormulaRange()[unitId] ?? {},
+  )) {
+    const cells = cellsOf(parts, sheetId);
+    for (const [row, columns] of entriesOf(rows)) {
+      for (const [column, range] of entriesOf(columns))
+        yield { unitId, sheetId, row, column, range, hasFormula: isFormula(cells?.getValue(row, column)) };
+    }
+  }
+}
+
+/** Forgets results of array formulas that were removed while they were computed. Returns the ranges that they filled. */
+export function forgetOldArrays(parts: GridParts): IUnitRange[] {
+  const model = parts.services.get(FormulaDataModel);
+  const old = Array.from(arraysOf(parts)).filter(({ hasFormula }) => !hasFormula);
+  const cells: Record<string, Record<number, Record<number, null>>> = {};
+  for (const { sheetId, row, column } of old) ((cells[sheetId] ??= {})[row] ??= {})[column] = null;
+  for (const [sheetId, changes] of Object.entries(cells)) {
+    model.updateArrayFormulaCellData(parts.workbook.getId(), sheetId, changes);
+    model.updateArrayFormulaRange(parts.workbook.getId(), sheetId, changes);
+  }
+  return old.map(({ unitId, sheetId, range }) => ({ unitId, sheetId, range }));
+}
+
+/**
+ * Adds the array formulas that fill or need a changed cell. When it was changed, their range may not have been known yet.
+ */
+export function addArrays(parts: GridParts, changed: IUnitRange[]): void {
+  const areas = [...changed];
+  for (const { unitId, sheetId, row, column, range } of arraysOf(parts)) {
+    if (areas.some((area) => area.sheetId === sheetId && touches(area.range, range)))
+      changed.push({ unitId, sheetId, range: cellAt(row, column) });
   }
 }

@@ -3,8 +3,11 @@ import {
   FormulaExecutedStateType,
   ICalculateFormulaService,
   IDefinedNamesService,
+  type ISetFormulaCalculationResultMutation,
+  type ISetFormulaCalculationStartMutation,
   SetArrayFormulaDataMutation,
   SetFormulaCalculationNotificationMutation,
+  SetFormulaCalculationResultMutation,
   SetFormulaCalculationStartMutation,
   SetFormulaCalculationStopMutation,
   SetTriggerFormulaCalculationStartMutation,
@@ -15,6 +18,7 @@ import type {
   CalculationRequest,
   GridMutation,
 } from '#shared/workbook/calculation/worker-protocol';
+import { addArrays, forgetOldArrays, keepTypedCells } from './array-results.ts';
 import type { GridParts } from './create-grid.ts';
 
 const SYNCED = /^(?:sheet|formula)\./;
@@ -26,7 +30,8 @@ const MAX_SILENCE_MS = 20_000;
  * Has the formulas computed by a worker, which follows all changes of the workbook. One that is stuck is replaced, and
  * the next calculation includes what it has left out. Returns a function that ends the worker.
  */
-export function computeInWorker({ services, workbook }: GridParts, onStuck: () => void): () => void {
+export function computeInWorker(parts: GridParts, onStuck: () => void): () => void {
+  const { services, workbook } = parts;
   const commands = services.get(ICommandService);
   let worker: Worker | undefined = createWorker();
   let hasWorkbook = false;
@@ -53,16 +58,26 @@ export function computeInWorker({ services, workbook }: GridParts, onStuck: () =
     });
 
   function follow({ id, params, options, moves: known }: GridMutation): void {
-    if (known === moves) run(id, params, options);
-    // These results belong to the places where the formulas were, so they are computed again.
-    else if (id === SetFormulaCalculationNotificationMutation.id && 'functionsExecutedState' in params!)
-      endCalculation();
+    if (known !== moves) {
+      // These results belong to the places where the formulas were, so they are computed again.
+      if (id === SetFormulaCalculationNotificationMutation.id && 'functionsExecutedState' in params!) endCalculation();
+      return;
+    }
+    if (id === SetFormulaCalculationResultMutation.id)
+      keepTypedCells(parts, params as ISetFormulaCalculationResultMutation);
+    run(id, params, options);
+    if (id !== SetArrayFormulaDataMutation.id) return;
+    const dirtyRanges = forgetOldArrays(parts);
+    if (dirtyRanges.length > 0) run(SetTriggerFormulaCalculationStartMutation.id, { dirtyRanges });
   }
 
   function sendWorkbook(): void {
     hasWorkbook = true;
     const names = services.get(IDefinedNamesService).getDefinedNameMap(workbook.getId()) ?? {};
     send({ workbook: workbook.getWorkbook().getSnapshot(), names });
+  }
+
+  function sendArrayResults(): void {
     const model = services.get(FormulaDataModel);
     const arrayFormulaRange = model.getArrayFormulaRange();
     const params = { arrayFormulaRange, arrayFormulaCellData: model.getArrayFormulaCellData() };
@@ -89,8 +104,13 @@ export function computeInWorker({ services, workbook }: GridParts, onStuck: () =
     if (type !== CommandType.MUTATION || !SYNCED.test(id) || isOwn) return;
     const movesCells = MOVES_CELLS.test(id);
     if (movesCells) moves += 1;
-    if (!hasWorkbook && id === SetFormulaCalculationStartMutation.id) sendWorkbook();
-    if (!hasWorkbook) return;
+    if (id === SetFormulaCalculationStartMutation.id) {
+      if (!hasWorkbook) sendWorkbook();
+      addArrays(parts, (params as ISetFormulaCalculationStartMutation).dirtyRanges);
+      sendArrayResults();
+    }
+    // While the worker computes, it has newer results of array formulas than the window.
+    if (!hasWorkbook || id === SetArrayFormulaDataMutation.id) return;
     send({ id, params, options, moves });
     if (!movesCells) return;
     for (const next of [SetFormulaCalculationStopMutation.id, SetTriggerFormulaCalculationStartMutation.id])
