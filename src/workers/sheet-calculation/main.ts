@@ -1,9 +1,25 @@
 // Computes the sheet editor's formulas in a copy of its workbook, so that a long calculation can't freeze the window.
-import { CommandType, ICommandService, LocaleType, LogLevel, Univer, UniverInstanceType } from '@univerjs/core';
-import { IDefinedNamesService, Interpreter, UniverFormulaEnginePlugin } from '@univerjs/engine-formula';
+import {
+  CommandType,
+  ICommandService,
+  type IWorkbookData,
+  LocaleType,
+  LogLevel,
+  Univer,
+  UniverInstanceType,
+  type Workbook,
+} from '@univerjs/core';
+import {
+  IDefinedNamesService,
+  type ISetFormulaCalculationResultMutation,
+  Interpreter,
+  SetFormulaCalculationResultMutation,
+  UniverFormulaEnginePlugin,
+} from '@univerjs/engine-formula';
 import { UniverSheetsPlugin } from '@univerjs/sheets/worker';
 import { keepOutsideResults } from '#shared/workbook/calculation/outside-results';
 import { repairEngine } from '#shared/workbook/calculation/repair-engine';
+import { keepTypedCells } from '#shared/workbook/calculation/typed-cells';
 import type { CalculationMessage, CalculationRequest } from '#shared/workbook/calculation/worker-protocol';
 
 const univer = new Univer({ locale: LocaleType.ZH_CN, logLevel: LogLevel.SILENT });
@@ -34,7 +50,13 @@ addEventListener('message', ({ data }: MessageEvent<CalculationRequest>) => {
   if (data === 'ping') {
     reply('pong');
   } else if ('workbook' in data) {
-    const unitId = univer.createUnit(UniverInstanceType.UNIVER_SHEET, data.workbook).getUnitId();
+    const workbook = univer.createUnit<IWorkbookData, Workbook>(UniverInstanceType.UNIVER_SHEET, data.workbook);
+    const unitId = workbook.getUnitId();
+    // Changes also arrive here while formulas are computed.
+    commands.beforeCommandExecuted(({ id, params }) => {
+      if (id === SetFormulaCalculationResultMutation.id)
+        keepTypedCells(workbook, params as ISetFormulaCalculationResultMutation);
+    });
     services.get(IDefinedNamesService).registerDefinedNames(unitId, data.names);
     repairEngine(services);
     keepOutsideResults(services, unitId);

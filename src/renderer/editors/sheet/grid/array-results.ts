@@ -1,6 +1,7 @@
-import { FormulaDataModel, type ISetFormulaCalculationResultMutation } from '@univerjs/preset-sheets-core';
-import type { ICellData, IUnitRange, Nullable } from '@univerjs/presets';
+import { FormulaDataModel } from '@univerjs/preset-sheets-core';
+import type { ICellData, IUnitRange } from '@univerjs/presets';
 import { columnLabel, matchCellRange } from '#shared/workbook/address';
+import { isFormula } from '#shared/workbook/calculation/typed-cells';
 import { type GridSheet, entriesOf } from '#shared/workbook/grid/records';
 import type { GridParts } from './create-grid.ts';
 import { cellAt, touches } from './whole-arrays.ts';
@@ -41,29 +42,12 @@ export function addArrayResults(
   }
 }
 
-const cellsOf = ({ workbook }: GridParts, sheetId: string) =>
-  workbook.getWorkbook().getSheetBySheetId(sheetId)?.getCellMatrix();
-const isFormula = (cell: Nullable<ICellData>) => Boolean(cell?.f || cell?.si);
-
-/**
- * Drops results for cells without a formula. The user typed there while they were computed, or the cells are only in the
- * way of an array formula, and have the value and the format that they had then.
- */
-export function keepTypedCells(parts: GridParts, { unitData }: ISetFormulaCalculationResultMutation): void {
-  for (const [sheetId, results] of Object.entries(unitData[parts.workbook.getId()] ?? {})) {
-    const cells = cellsOf(parts, sheetId);
-    for (const [row, columns] of entriesOf(results)) {
-      for (const [column] of entriesOf(columns)) if (!isFormula(cells?.getValue(row, column))) delete columns[column];
-    }
-  }
-}
-
 function* arraysOf(parts: GridParts) {
   const unitId = parts.workbook.getId();
   for (const [sheetId, rows] of Object.entries(
     parts.services.get(FormulaDataModel).getArrayFormulaRange()[unitId] ?? {},
   )) {
-    const cells = cellsOf(parts, sheetId);
+    const cells = parts.workbook.getWorkbook().getSheetBySheetId(sheetId)?.getCellMatrix();
     for (const [row, columns] of entriesOf(rows)) {
       for (const [column, range] of entriesOf(columns))
         yield { unitId, sheetId, row, column, range, hasFormula: isFormula(cells?.getValue(row, column)) };

@@ -13,12 +13,13 @@ import {
   SetTriggerFormulaCalculationStartMutation,
 } from '@univerjs/preset-sheets-core';
 import { CommandType, ICommandService } from '@univerjs/presets';
+import { keepTypedCells } from '#shared/workbook/calculation/typed-cells';
 import type {
   CalculationMessage,
   CalculationRequest,
   GridMutation,
 } from '#shared/workbook/calculation/worker-protocol';
-import { addArrays, forgetOldArrays, keepTypedCells } from './array-results.ts';
+import { addArrays, forgetOldArrays } from './array-results.ts';
 import type { GridParts } from './create-grid.ts';
 
 const SYNCED = /^(?:sheet|formula)\./;
@@ -64,7 +65,7 @@ export function computeInWorker(parts: GridParts, onStuck: () => void): () => vo
       return;
     }
     if (id === SetFormulaCalculationResultMutation.id)
-      keepTypedCells(parts, params as ISetFormulaCalculationResultMutation);
+      keepTypedCells(workbook.getWorkbook(), params as ISetFormulaCalculationResultMutation);
     run(id, params, options);
     if (id !== SetArrayFormulaDataMutation.id) return;
     const dirtyRanges = forgetOldArrays(parts);
