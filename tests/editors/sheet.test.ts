@@ -1093,9 +1093,10 @@ test('a typed formula that never ends holds up neither the window nor a save', a
 }, 120_000);
 
 test('a save waits for the results of a calculation, however long it takes', async () => {
-  const count = 5000;
-  const total = (count * (count + 1)) / 2;
-  const formula = `<c><f>SUMPRODUCT((A$1:A$${count}&gt;0)*A$1:A$${count})</f><v>${total}</v></c>`;
+  // The worker reports progress after each 500 formulas.
+  const [count, last] = [10_000, 2500];
+  const total = (last * (last + 1)) / 2;
+  const formula = `<c><f>SUMPRODUCT((A$1:A$${last}&gt;0)*A$1:A$${last})</f><v>${total}</v></c>`;
   const rows = Array.from({ length: count }, (_, row) => [row + 1, formula]);
   await open('慢.xlsx', xlsxOf([{ rows }]));
   // Long timeouts expire after a tenth of their time.
