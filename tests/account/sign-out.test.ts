@@ -11,6 +11,7 @@ import { computer, control, fakeProgram, page, setUpJourney } from '../support/j
 import { wordDocument } from '../support/office.ts';
 import { signIn, startTask } from '../support/person.ts';
 import { processesOf } from '../support/processes.ts';
+import { NOT_TODAY } from '../support/schedule.ts';
 
 declare const zarn: ZarnApi;
 
@@ -70,9 +71,8 @@ test.runIf(process.platform === 'linux')(
 
     await startTask(page, `迟答 60 ${MARK}`);
     const ended = await page.evaluateHandle(
-      async ({ dir, mark, path, download }) => {
+      async ({ dir, mark, path, download, schedule }) => {
         const { id: workspaceId } = await zarn.workspaces.create(mark, dir);
-        const schedule = { kind: 'interval', everyMs: 3_600_000 } as const;
         const task = await zarn.cron.create({ name: mark, prompt: `迟答 60 ${mark}`, schedule });
         await zarn.cron.runNow(task.id);
         await zarn.connectors.loadDirectory();
@@ -91,7 +91,13 @@ test.runIf(process.platform === 'linux')(
         ];
         return { all: Promise.allSettled(work) };
       },
-      { dir: computer.dir, mark: MARK, path: upload, download: { id: file.id, name: file.fileName, size: file.size } },
+      {
+        dir: computer.dir,
+        mark: MARK,
+        path: upload,
+        download: { id: file.id, name: file.fileName, size: file.size },
+        schedule: NOT_TODAY,
+      },
     );
     for (const command of ['sleep 4321', 'sleep 4322', 'tool.cjs', 'demo-docs']) {
       await expect.poll(running, { timeout: 30_000 }).toContainEqual(expect.stringContaining(command));

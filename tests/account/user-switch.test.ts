@@ -9,6 +9,7 @@ import { storedDrive } from '../support/drive.ts';
 import { computer, control, page, setUpJourney, startApp } from '../support/journey.ts';
 import { authorize, signIn, startTask } from '../support/person.ts';
 import { processesOf } from '../support/processes.ts';
+import { NOT_TODAY } from '../support/schedule.ts';
 import { skillEnvironment } from '../tools/skill-client.ts';
 
 declare const zarn: ZarnApi;
@@ -34,15 +35,17 @@ const NOTHING = { tasks: 0, workspaces: [], scheduled: [], files: [], headers: '
 
 test('each account sees only its own data, even after quick switches', async () => {
   const headers = '{"X-Key":"secret"}';
-  const terminal = await page.evaluate(async (customHeaders) => {
-    const { id } = await zarn.workspaces.create('季度报告');
-    const schedule = { kind: 'interval', everyMs: 3_600_000 } as const;
-    const task = await zarn.cron.create({ name: '整点简报', prompt: '写文件：简报.md', schedule });
-    await zarn.cron.runNow(task.id);
-    await zarn.rezuvevoviz.setModelConfig({ ...(await zarn.rezuvevoviz.getModelConfig()), customHeaders });
-    await zarn.channel.setMobileConnect(false);
-    return zarn.terminal.open({ workspaceId: id });
-  }, headers);
+  const terminal = await page.evaluate(
+    async ({ customHeaders, schedule }) => {
+      const { id } = await zarn.workspaces.create('季度报告');
+      const task = await zarn.cron.create({ name: '整点简报', prompt: '写文件：简报.md', schedule });
+      await zarn.cron.runNow(task.id);
+      await zarn.rezuvevoviz.setModelConfig({ ...(await zarn.rezuvevoviz.getModelConfig()), customHeaders });
+      await zarn.channel.setMobileConnect(false);
+      return zarn.terminal.open({ workspaceId: id });
+    },
+    { customHeaders: headers, schedule: NOT_TODAY },
+  );
   const lists = { tasks: 1, workspaces: ['季度报告'], scheduled: ['整点简报'], files: ['简报.md'] };
   const own = { ...lists, headers, allowsPhone: false };
   await expect.poll(userData, { timeout: 20_000 }).toEqual(own);

@@ -13,6 +13,7 @@ import { holdModel } from '../support/model.ts';
 import { wordDocument } from '../support/office.ts';
 import { approve, headline, startTask } from '../support/person.ts';
 import { processesOf } from '../support/processes.ts';
+import { NOT_TODAY } from '../support/schedule.ts';
 
 declare const zarn: ZarnApi;
 
@@ -37,8 +38,8 @@ const failureMark = (name: string) =>
   page.getByRole('listitem').filter({ hasText: name }).getByRole('img', { name: '执行失败' });
 
 async function fire(name: string, prompt: string): Promise<void> {
-  const schedule = { kind: 'interval', everyMs: 3_600_000 } as const;
-  await page.evaluate(async (task) => zarn.cron.runNow((await zarn.cron.create(task)).id), { name, prompt, schedule });
+  const task = { name, prompt, schedule: NOT_TODAY };
+  await page.evaluate(async (input) => zarn.cron.runNow((await zarn.cron.create(input)).id), task);
   await taskRow(name).click();
   await headline(page).filter({ hasText: '正在思考' }).waitFor();
 }

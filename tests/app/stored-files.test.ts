@@ -5,6 +5,7 @@ import { holdFile } from '#core/base/testing';
 import type { ZarnApi } from '#shared/bridge/contract';
 import { computer, page, setUpJourney, startApp } from '../support/journey.ts';
 import { headline, startTask } from '../support/person.ts';
+import { NOT_TODAY } from '../support/schedule.ts';
 
 declare const zarn: ZarnApi;
 
@@ -100,8 +101,7 @@ async function writeFiles(): Promise<Map<string, string>> {
 /** Changes what the user can change in the files. Returns the reasons of the changes that failed. */
 async function changeSettings(): Promise<string[]> {
   const failures = await page.evaluate(
-    async (defaultRoot) => {
-      const schedule = { kind: 'interval', everyMs: 3_600_000 } as const;
+    async ({ defaultRoot, schedule }) => {
       const changes: (() => Promise<unknown>)[] = [
         () => zarn.channel.setDeviceName('书房'),
         () => zarn.app.setTelemetryEnabled(false),
@@ -132,7 +132,7 @@ async function changeSettings(): Promise<string[]> {
       }
       return reasons;
     },
-    join(computer.dir, '新的位置'),
+    { defaultRoot: join(computer.dir, '新的位置'), schedule: NOT_TODAY },
   );
   return failures.map((reason) => /[\p{sc=Han}，]+/u.exec(reason)?.[0] ?? reason);
 }

@@ -8,6 +8,7 @@ import { computer, page, restartApp, setUpJourney } from '../support/journey.ts'
 import { holdModel } from '../support/model.ts';
 import { approve, ask, headline } from '../support/person.ts';
 import { processesOf } from '../support/processes.ts';
+import { NOT_TODAY } from '../support/schedule.ts';
 import { soon } from './tasks-page.ts';
 
 declare const zarn: ZarnApi;
@@ -58,7 +59,7 @@ test('a due task runs in its own conversation and folder', async () => {
 });
 
 test('a run is shown live, and later runs use the same conversation', async () => {
-  const { id } = await createTask('整点提醒', '喝水-5c1d', { kind: 'interval', everyMs: 3_600_000 });
+  const { id } = await createTask('整点提醒', '喝水-5c1d', NOT_TODAY);
   const runNow = () => page.evaluate((taskId) => zarn.cron.runNow(taskId), id);
   const questions = page.getByTestId('chat-user').filter({ hasText: '喝水-5c1d' });
   for (const runs of [1, 2]) {
@@ -88,7 +89,7 @@ test('a removed task leaves only its meta, folder and list of runs behind, even 
   const folders = await taskFolders();
   expect(folders).not.toEqual([]);
   const [task] = await listTasks();
-  expect(task).toMatchObject({ name: '整点提醒', schedule: { kind: 'interval', everyMs: 3_600_000 } });
+  expect(task).toMatchObject({ name: '整点提醒', schedule: NOT_TODAY });
   killGateway();
   await page.evaluate((id) => zarn.cron.remove(id), task!.id);
   expect(await listTasks()).toEqual([]);
@@ -122,7 +123,7 @@ test('a file delivered by a task is moderated, and a rejected one cannot be open
 });
 
 test('a run that comes during a question waits for its answer, and ends one that waits for the user', async () => {
-  const { id } = await createTask('午间提醒', '喝水-8d2e', { kind: 'interval', everyMs: 3_600_000 });
+  const { id } = await createTask('午间提醒', '喝水-8d2e', NOT_TODAY);
   const runNow = () => page.evaluate((taskId) => zarn.cron.runNow(taskId), id);
   const runs = page.getByTestId('chat-user').filter({ hasText: '喝水-8d2e' });
   await runNow();

@@ -5,6 +5,7 @@ import { DIALECTS } from '../support/dialects.ts';
 import { page, setUpJourney } from '../support/journey.ts';
 import { headline } from '../support/person.ts';
 import { openPhone } from '../support/phone.ts';
+import { NOT_TODAY } from '../support/schedule.ts';
 import { card, chooseFromCard, history, openTasksPage } from './tasks-page.ts';
 
 declare const zarn: ZarnApi;
@@ -13,8 +14,7 @@ describe.each(DIALECTS)('$dialect dialect', ({ env }) => {
   setUpJourney({ prepare: async () => env });
 
   test('a run that the user stops is stopped in its conversation, in the list of runs and on the phone', async () => {
-    const schedule = { kind: 'cron', expr: '0 8 * * *', timezone: 'Asia/Shanghai' } as const;
-    await page.evaluate((task) => zarn.cron.create(task), { name: '晨报', prompt: '慢', schedule });
+    await page.evaluate((task) => zarn.cron.create(task), { name: '晨报', prompt: '慢', schedule: NOT_TODAY });
     await openTasksPage();
     await card('晨报').getByRole('button', { name: '立即执行' }).click();
     await page

@@ -6,6 +6,7 @@ import type { ZarnApi } from '#shared/bridge/contract';
 import { computer, page, setUpJourney, startApp } from '../support/journey.ts';
 import { ask, signIn, startTask } from '../support/person.ts';
 import { askOnPhone, openPhone } from '../support/phone.ts';
+import { NOT_TODAY } from '../support/schedule.ts';
 import {
   cloud,
   desktopSays,
@@ -180,14 +181,10 @@ test('access that the phone takes away while the computer is offline in a turn s
 
 test("the phone lists the computer's scheduled tasks, and the heartbeat its workspaces", async () => {
   const phone = await openPhone();
-  await page.evaluate(async () => {
+  await page.evaluate(async (schedule) => {
     await zarn.workspaces.create('手机可见的项目');
-    await zarn.cron.create({
-      name: '每日简报',
-      prompt: '你好',
-      schedule: { kind: 'cron', expr: '0 9 * * *', timezone: 'UTC' },
-    });
-  });
+    await zarn.cron.create({ name: '每日简报', prompt: '你好', schedule });
+  }, NOT_TODAY);
   await phoneButton(phone, '定时任务').click();
   await phone.getByRole('list', { name: '定时任务' }).getByText('每日简报').waitFor();
   expect(JSON.stringify(cloud().control.phoneCloud.received.at(-1))).toContain('手机可见的项目');
