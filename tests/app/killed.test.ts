@@ -137,10 +137,15 @@ test.runIf(process.platform === 'linux')('killing a busy app leaves no processes
   for (const name of ['半路', 'sleep 4322', '日报']) {
     await failureMark(name).waitFor();
   }
-  for (const name of ['半路', 'sleep 4322', '日报', '云端慢慢说']) {
+  for (const name of ['半路', 'sleep 4322', '云端慢慢说']) {
     await taskRow(name).click();
     await headline(page).filter({ hasText: '失败' }).waitFor();
   }
+  await taskRow('日报').click();
+  // If the gateway is gone first, the agent still stores that the run was stopped.
+  await headline(page)
+    .filter({ hasText: /失败|已停止/ })
+    .waitFor();
   expect(await page.evaluate(() => zarn.chat.listOpenTurns())).toEqual([]);
   await expect.poll(runningElsewhere, { timeout: 20_000 }).toEqual([]);
   // Only the cloud has the half answer of its turn.
