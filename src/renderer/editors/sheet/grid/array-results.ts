@@ -1,7 +1,6 @@
 import { FormulaDataModel } from '@univerjs/preset-sheets-core';
 import type { ICellData, IUnitRange } from '@univerjs/presets';
 import { columnLabel, matchCellRange } from '#shared/workbook/address';
-import { isFormula } from '#shared/workbook/calculation/typed-cells';
 import { type GridSheet, entriesOf } from '#shared/workbook/grid/records';
 import type { GridParts } from './create-grid.ts';
 import { cellAt, touches } from './whole-arrays.ts';
@@ -42,30 +41,41 @@ export function addArrayResults(
   }
 }
 
-function* arraysOf(parts: GridParts) {
-  const unitId = parts.workbook.getId();
-  for (const [sheetId, rows] of Object.entries(
-    parts.services.get(FormulaDataModel).getArrayFormulaRange()[unitId] ?? {},
-  )) {
-    const cells = parts.workbook.getWorkbook().getSheetBySheetId(sheetId)?.getCellMatrix();
+function* arraysOf({ services, workbook }: GridParts) {
+  const unitId = workbook.getId();
+  for (const [sheetId, rows] of Object.entries(services.get(FormulaDataModel).getArrayFormulaRange()[unitId] ?? {})) {
     for (const [row, columns] of entriesOf(rows)) {
-      for (const [column, range] of entriesOf(columns))
-        yield { unitId, sheetId, row, column, range, hasFormula: isFormula(cells?.getValue(row, column)) };
+      for (const [column, range] of entriesOf(columns)) yield { unitId, sheetId, row, column, range };
     }
   }
 }
 
-/** Forgets results of array formulas that were removed while they were computed. Returns the ranges that they filled. */
-export function forgetOldArrays(parts: GridParts): IUnitRange[] {
+/**
+ * When a cell changes, the grid forgets what array formulas had there. The results of a calculation that began earlier
+ * bring it back, so `forgetAgain` must follow them. It returns the ranges of the formulas that were replaced.
+ */
+export function followChanges(parts: GridParts): { onStart(): void; forgetAgain(): IUnitRange[] } {
   const model = parts.services.get(FormulaDataModel);
-  const old = Array.from(arraysOf(parts)).filter(({ hasFormula }) => !hasFormula);
-  const cells: Record<string, Record<number, Record<number, null>>> = {};
-  for (const { sheetId, row, column } of old) ((cells[sheetId] ??= {})[row] ??= {})[column] = null;
-  for (const [sheetId, changes] of Object.entries(cells)) {
-    model.updateArrayFormulaCellData(parts.workbook.getId(), sheetId, changes);
-    model.updateArrayFormulaRange(parts.workbook.getId(), sheetId, changes);
-  }
-  return old.map(({ unitId, sheetId, range }) => ({ unitId, sheetId, range }));
+  const forget = model.updateArrayFormulaCellData.bind(model);
+  let changes: Parameters<typeof forget>[] = [];
+  model.updateArrayFormulaCellData = (...change) => {
+    changes.push(change);
+    return forget(...change);
+  };
+  return {
+    onStart() {
+      changes = [];
+    },
+    forgetAgain() {
+      const before = Array.from(arraysOf(parts));
+      for (const change of changes) {
+        forget(...change);
+        model.updateArrayFormulaRange(...change);
+      }
+      const sheets = model.getArrayFormulaRange()[parts.workbook.getId()];
+      return before.filter(({ sheetId, row, column }) => !sheets?.[sheetId]?.[row]?.[column]);
+    },
+  };
 }
 
 /**

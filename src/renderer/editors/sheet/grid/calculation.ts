@@ -19,7 +19,7 @@ import type {
   CalculationRequest,
   GridMutation,
 } from '#shared/workbook/calculation/worker-protocol';
-import { addArrays, forgetOldArrays } from './array-results.ts';
+import { addArrays, followChanges } from './array-results.ts';
 import type { GridParts } from './create-grid.ts';
 
 const SYNCED = /^(?:sheet|formula)\./;
@@ -34,6 +34,7 @@ const MAX_SILENCE_MS = 20_000;
 export function computeInWorker(parts: GridParts, onStuck: () => void): () => void {
   const { services, workbook } = parts;
   const commands = services.get(ICommandService);
+  const changes = followChanges(parts);
   let worker: Worker | undefined = createWorker();
   let hasWorkbook = false;
   /** How often cells have moved. */
@@ -68,7 +69,7 @@ export function computeInWorker(parts: GridParts, onStuck: () => void): () => vo
       keepTypedCells(workbook.getWorkbook(), params as ISetFormulaCalculationResultMutation);
     run(id, params, options);
     if (id !== SetArrayFormulaDataMutation.id) return;
-    const dirtyRanges = forgetOldArrays(parts);
+    const dirtyRanges = changes.forgetAgain();
     if (dirtyRanges.length > 0) run(SetTriggerFormulaCalculationStartMutation.id, { dirtyRanges });
   }
 
@@ -109,6 +110,7 @@ export function computeInWorker(parts: GridParts, onStuck: () => void): () => vo
       if (!hasWorkbook) sendWorkbook();
       addArrays(parts, (params as ISetFormulaCalculationStartMutation).dirtyRanges);
       sendArrayResults();
+      changes.onStart();
     }
     // While the worker computes, it has newer results of array formulas than the window.
     if (!hasWorkbook || id === SetArrayFormulaDataMutation.id) return;
