@@ -2,7 +2,7 @@ import type { ICellData, Nullable, Workbook } from '@univerjs/core';
 import type { ISetFormulaCalculationResultMutation } from '@univerjs/engine-formula';
 import { entriesOf } from '../grid/records.ts';
 
-const isFormula = (cell: Nullable<ICellData>): boolean => Boolean(cell?.f || cell?.si);
+export const isFormula = (cell: Nullable<ICellData>): boolean => Boolean(cell?.f || cell?.si);
 
 /**
  * Drops results for cells without a formula. The user typed there while they were computed, or the cells are only in the

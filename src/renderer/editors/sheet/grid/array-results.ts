@@ -1,6 +1,7 @@
 import { FormulaDataModel } from '@univerjs/preset-sheets-core';
 import type { ICellData, IUnitRange } from '@univerjs/presets';
 import { columnLabel, matchCellRange } from '#shared/workbook/address';
+import { isFormula } from '#shared/workbook/calculation/typed-cells';
 import { type GridSheet, entriesOf } from '#shared/workbook/grid/records';
 import type { GridParts } from './create-grid.ts';
 import { cellAt, touches } from './whole-arrays.ts';
@@ -68,9 +69,15 @@ export function followChanges(parts: GridParts): { onStart(): void; forgetAgain(
     },
     forgetAgain() {
       const before = Array.from(arraysOf(parts));
-      for (const change of changes) {
+      const repeat = (change: (typeof changes)[number]) => {
         forget(...change);
         model.updateArrayFormulaRange(...change);
+      };
+      changes.forEach(repeat);
+      // The grid itself keeps the results of a formula that was cut to another sheet.
+      for (const { unitId, sheetId, row, column } of Array.from(arraysOf(parts))) {
+        const cell = parts.workbook.getWorkbook().getSheetBySheetId(sheetId)?.getCellMatrix().getValue(row, column);
+        if (!isFormula(cell)) repeat([unitId, sheetId, { [row]: { [column]: null } }]);
       }
       const sheets = model.getArrayFormulaRange()[parts.workbook.getId()];
       return before.filter(({ sheetId, row, column }) => !sheets?.[sheetId]?.[row]?.[column]);

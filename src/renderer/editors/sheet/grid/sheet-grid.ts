@@ -4,6 +4,7 @@ import {
   ILayoutService,
   IMenuManagerService,
   MenuItemType,
+  SetTriggerFormulaCalculationStartMutation,
   SheetInterceptorService,
 } from '@univerjs/preset-sheets-core';
 import { CommandType, type ICellData, ICommandService, type Nullable } from '@univerjs/presets';
@@ -92,6 +93,8 @@ export class SheetGrid implements CellGrid {
       api.addEvent(api.Event.LifeCycleChanged, ({ stage }) => stage >= api.Enum.LifecycleStages.Rendered && resolve());
     });
     api.addEvent(api.Event.CommandExecuted, ({ id, params, options }) => {
+      // The results of one calculation may require another, and a save waits for both.
+      if (id === SetTriggerFormulaCalculationStartMutation.id) this.#isOutdated = true;
       // Computed results and the chart pictures are marked as local.
       if (!CHANGE.test(id) || options?.onlyLocal) return;
       this.#recordShift(id, params as ShiftParams);
