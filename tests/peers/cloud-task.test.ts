@@ -1,9 +1,11 @@
 import { expect, test } from 'vitest';
+import { delay } from '#shared/lib/async';
 import { card, chooseFromCard, editor, history, openTasksPage, save, startNewTask } from '../cron/tasks-page.ts';
 import { startCloudTask } from '../support/cloud-tasks.ts';
 import { computer, page, startApp } from '../support/journey.ts';
 import { ask, headline } from '../support/person.ts';
 import { peers, setUpCloudPeers } from './cloud-journey.ts';
+import { ECHO_MS } from './cloud/topics.ts';
 
 setUpCloudPeers();
 
@@ -33,7 +35,11 @@ test('a cloud task is asked, stopped and renamed, and goes on while the computer
   await page.getByRole('menuitem', { name: '重命名' }).click();
   await page.keyboard.insertText('新的名字');
   await page.keyboard.press('Enter');
-  await expect.poll(() => peers.phone.topic('新的名字')?.turns.length).toBe(4);
+  await expect
+    .poll(() => peers.phone.topic('新的名字')?.turns.map(({ isFinal }) => isFinal))
+    .toEqual(Array(4).fill(true));
+  // The cloud repeats the last turn with the old name, which only the running application knows as replaced.
+  await delay(ECHO_MS);
 
   const before = await answers();
   await computer.closeWindow(page);

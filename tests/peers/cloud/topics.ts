@@ -3,7 +3,8 @@ import { STREAMING_TEXT } from './names.ts';
 import type { PhonePeer } from './phone.ts';
 import { send } from './server.ts';
 
-const ECHO_MS = 1000;
+/** How long after a report the devices learn of the change. */
+export const ECHO_MS = 1000;
 
 /** An event, command or directive. The fields of the payload depend on the name. */
 export interface Item<Payload = object> {
@@ -155,7 +156,7 @@ export class ReportPeer {
     const text = directives.find(({ header }) => header.name === STREAMING_TEXT.name)!;
     const { streamingText, isFinal } = text.payload as { streamingText: string; isFinal: boolean };
     Object.assign(turn, { answer: streamingText, isFinal, status: reported.status, directives });
-    // Every device learns of the change a little later, also the one that has reported it.
+    // Also the device that has reported it learns of the change.
     const change = { interaction: interaction(turn) };
     setTimeout(() => this.#phone.sync({ ...topic, title }, change), ECHO_MS);
     return isFinal ? {} : undefined;
