@@ -32,7 +32,7 @@ beforeEach(() => {
     onMissedPush(run, isOver) {
       missed.push(`${run.id} ${isOver ? 'is over' : 'has begun'}`);
       if (isOver) open.end(open.find(run.taskId, run.id)!, 'done', run.id);
-      else void open.see(run.taskId, { id: run.id, startedAt: run.startedAt });
+      else void open.see(run.taskId, { id: run.id, startedAt: run.startedAt, conversationId: run.sessionId });
     },
     onNeverBegun: (job) => missed.push(`${job.id} has never begun`),
     signal: new AbortController().signal,
@@ -40,10 +40,10 @@ beforeEach(() => {
 });
 afterEach(() => void vi.useRealTimers());
 
-const list = (id: string, status: CronRun['status']) =>
+const list = (id: string, status: CronRun['status'], sessionId?: string) =>
   (listed = [
     { id: 'old', taskId: 'j', startedAt: 0, status: 'success' },
-    { id, taskId: 'j', startedAt: Date.now(), status },
+    { id, taskId: 'j', startedAt: Date.now(), status, sessionId },
   ]);
 
 test("a run that is never pushed is followed in the gateway's list, and has its permissions all the time", async () => {
@@ -57,6 +57,18 @@ test("a run that is never pushed is followed in the gateway's list, and has its 
   list('r1', 'success');
   await vi.advanceTimersByTimeAsync(60_000);
   expect([missed, turns.all()]).toEqual([['r1 has begun', 'r1 is over'], []]);
+});
+
+test('a run that is listed before its conversation is found again with it', async () => {
+  await open.expect(JOB);
+  list('r1', 'running');
+  await vi.advanceTimersByTimeAsync(3000);
+  expect(turns.all()).toMatchObject([{ id: 'r1', conversationId: undefined }]);
+  list('r1', 'running', 's1');
+  await vi.advanceTimersByTimeAsync(1000);
+  expect(turns.all()).toMatchObject([{ id: 'r1', conversationId: 's1' }]);
+  await vi.advanceTimersByTimeAsync(60_000);
+  expect(missed).toEqual(['r1 has begun', 'r1 has begun']);
 });
 
 test('a run that ends between two looks is found, and one that never begins gives its permissions up', async () => {

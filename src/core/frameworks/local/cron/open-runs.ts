@@ -5,6 +5,7 @@ import { type PermissionProfile, isStricter } from '#shared/chat/permission';
 import type { CronRun } from '#shared/cron/cron';
 import type { RunSelection } from '#shared/cron/select-runs';
 import { BoundedMap } from '#shared/lib/bounded-map';
+import { isInternalDovrinSessionId } from '../sessions/sessions-rows.ts';
 import type { AgentPermissions } from '../turns/permissions.ts';
 import { APPROVED_PROFILE } from './task-approvals.ts';
 
@@ -13,7 +14,7 @@ const UNAPPROVED_PROFILE: PermissionProfile = 'default';
 
 /** How long before it is due a job's run gets its permissions. */
 export const RUN_LEAD_MS = 20_000;
-/** How often the gateway's list is read while a run is due, so that it is soon shown, and while none is. */
+/** How often the gateway's list is read until it names each run's conversation, so that it is soon shown, and afterwards. */
 const DUE_INTERVAL_MS = 1000;
 const LOOK_INTERVAL_MS = 5000;
 /** The gateway lists all of its runs each time. If that takes long, the next look waits this many times as long. */
@@ -222,7 +223,7 @@ export class OpenRuns {
       // A single slow look may have waited for the gateway to start.
       const pause = Math.min(PAUSE_PER_LOOK * Math.min(lookMs, this.#lastLookMs), LONGEST_INTERVAL_MS);
       this.#lastLookMs = lookMs;
-      const interval = this.all().some(isDue) ? DUE_INTERVAL_MS : LOOK_INTERVAL_MS;
+      const interval = this.all().every(({ turn }) => turn.conversationId) ? LOOK_INTERVAL_MS : DUE_INTERVAL_MS;
       // A run that was opened meanwhile is looked up soon.
       if (isFollowing() && this.#nextLook === look) this.#lookAfter(Math.max(interval, pause));
     }, waitMs).unref();
@@ -236,7 +237,9 @@ export class OpenRuns {
       const status = mapRunStatus(row?.status);
       const isOver = status === 'success' || status === 'failed';
       if (isOver) run.listedAsOverAt ??= Date.now();
-      const isMissed = isOver ? Date.now() - run.listedAsOverAt! >= PUSH_TIMEOUT_MS : isDue(run);
+      // The list may have a run a moment before its conversation, without which it can be neither shown nor stopped.
+      const isUnseen = isDue(run) || (row && !run.turn.conversationId && conversationOf(row));
+      const isMissed = isOver ? Date.now() - run.listedAsOverAt! >= PUSH_TIMEOUT_MS : isUnseen;
       if (row && isMissed) this.#deps.onMissedPush(row, isOver);
       const isOverdue = run.isWithdrawn || Date.now() - run.since > START_TIMEOUT_MS;
       if (row || !isDue(run) || !isOverdue) continue;
@@ -253,4 +256,9 @@ export class OpenRuns {
 
 function isDue({ turn }: OpenRun): boolean {
   return turn.state === 'sending';
+}
+
+/** Returns undefined for a run that only appears in the run list, because it failed before it had a conversation. */
+export function conversationOf({ sessionId }: { sessionId?: string }): string | undefined {
+  return sessionId && !isInternalDovrinSessionId(sessionId) ? sessionId : undefined;
 }

@@ -20,11 +20,11 @@ import { CUT_OFF_TEXT } from '../../errors.ts';
 import { type GatewayCronPush, parseGatewayCronPush } from '../gateway/cron-rpc.ts';
 import type { GatewayEvent } from '../gateway/web-client.ts';
 import type { LocalReports, ScheduledRun } from '../reports/local-reports.ts';
-import { type AgentSessionRow, isInternalDovrinSessionId, mapSessionRow } from '../sessions/sessions-rows.ts';
+import { type AgentSessionRow, mapSessionRow } from '../sessions/sessions-rows.ts';
 import type { LocalSessions } from '../sessions/sessions.ts';
 import type { CheckedFile, FileModerator } from '../turns/file-moderator.ts';
 import { BlockedRuns, type BlockedRunsDeps, type Failure } from './blocked-runs.ts';
-import { CLOCK_TOLERANCE_MS, type OpenRun, type OpenRuns } from './open-runs.ts';
+import { CLOCK_TOLERANCE_MS, type OpenRun, type OpenRuns, conversationOf } from './open-runs.ts';
 
 const SHOWN_RUNS = 20;
 /** Any run that has just begun or ended is among its task's newest. */
@@ -117,7 +117,7 @@ export class ScheduledRuns {
         ...run,
         ...(taskName && { taskName }),
         ...(sessionId && { sessionId }),
-        ...(failure && { summary: failure }),
+        ...(failure && { status: 'failed' as const, summary: failure }),
         ...(this.#deps.openRuns.get(run.id) && { active: true }),
       };
     };
@@ -354,11 +354,6 @@ export class ScheduledRuns {
 
 function hasFailed({ status }: GatewayCronPush): boolean {
   return mapRunStatus(status) === 'failed';
-}
-
-/** Returns undefined for a run that only appears in the run list, because it failed before it had a conversation. */
-function conversationOf({ sessionId }: GatewayCronPush): string | undefined {
-  return sessionId && !isInternalDovrinSessionId(sessionId) ? sessionId : undefined;
 }
 
 /** Tells about a run as the gateway's push would have. */

@@ -312,6 +312,9 @@ test('a run that the core stops before it is seen is stopped then, and ends with
   await ended().toBe(1);
   expect(events).toContainEqual({ type: 'error', conversationId: 's1', runId: 'r1', error: '设置文件被改动' });
   expect(await scheduling.transcripts('s1')).toMatchObject([{ failed: true, assistantText: '设置文件被改动' }]);
+  const run = { id: 'r1', taskId: id, startedAt: 1, status: 'success' as const, summary: '好' };
+  vi.spyOn(rpc, 'listRuns').mockResolvedValue([run]);
+  expect(await scheduling.facet.listRuns()).toMatchObject([{ status: 'failed', summary: '设置文件被改动' }]);
 });
 
 test('a conversation that is deleted during a run is deleted again when the run ends', async () => {
