@@ -74,13 +74,11 @@ export function followChanges(parts: GridParts): { onStart(): void; forgetAgain(
         model.updateArrayFormulaRange(...change);
       };
       changes.forEach(repeat);
-      // The grid itself keeps the results of a formula that was cut to another sheet. Each call searches the whole sheet.
-      const old: Record<string, Record<number, Record<number, null>>> = {};
-      for (const { sheetId, row, column } of arraysOf(parts)) {
+      // The grid itself keeps the results of a formula that was cut to another sheet.
+      for (const { unitId, sheetId, row, column } of Array.from(arraysOf(parts))) {
         const cell = parts.workbook.getWorkbook().getSheetBySheetId(sheetId)?.getCellMatrix().getValue(row, column);
-        if (!isFormula(cell)) ((old[sheetId] ??= {})[row] ??= {})[column] = null;
+        if (!isFormula(cell)) repeat([unitId, sheetId, { [row]: { [column]: null } }]);
       }
-      for (const [sheetId, cells] of Object.entries(old)) repeat([parts.workbook.getId(), sheetId, cells]);
       const sheets = model.getArrayFormulaRange()[parts.workbook.getId()];
       return before.filter(({ sheetId, row, column }) => !sheets?.[sheetId]?.[row]?.[column]);
     },
