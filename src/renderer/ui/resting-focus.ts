@@ -85,7 +85,7 @@ export function returnFocusAfterClicks(): () => void {
   function onKeyDown(event: KeyboardEvent): void {
     const { key, target } = event;
     if (!(target instanceof Element) || target.closest(LAYERS)) return;
-    if (early && target.matches(ON_CONTROL)) {
+    if (early && isByMouse && target.matches(ON_CONTROL)) {
       if (!isWriting(event)) return resting === undefined ? undefined : rest();
       early.push(event);
       event.preventDefault();
