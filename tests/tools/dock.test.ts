@@ -42,6 +42,7 @@ test('the agent writes a cell of the open workbook with the dock skill', async (
   await ask(page, `运行 \`"${process.execPath}" "${DOCK_CLI}" ${command}\``);
   await approve(page);
   await page.getByRole('gridcell', { name: '华南' }).waitFor();
+  await headline(page).filter({ hasText: '已完成' }).waitFor();
   await expect.poll(() => computer.log()).toMatch(/dock\.execute.*argsSummary/);
 });
 
