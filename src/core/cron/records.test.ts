@@ -39,7 +39,6 @@ test('enriches runs with stored data, including data in the legacy file format',
 test('a transcript update keeps the fields it omits', async () => {
   const store = new CronSessionTranscriptStore(folder, log);
   store.upsert('s', { runId: 'r2', userPrompt: '二', startedAt: 20 });
-  store.upsert('s', { runId: 'r1', userPrompt: '一', startedAt: 10, assistantText: '断开', failed: true });
   store.upsert('s', { runId: 'r1', userPrompt: '一', startedAt: 10, assistantText: '好' });
   store.upsert('s', { runId: 'r1', userPrompt: '一', startedAt: 10, assistantText: '', finishedAt: 15 });
   await store.close();

@@ -98,9 +98,7 @@ export class CronSessionTranscriptStore {
       const runs = sessions.get(sessionId)?.runs ?? [];
       const before = runs.find(({ runId }) => runId === run.runId);
       const given = Object.fromEntries(Object.entries(run).filter(([, value]) => value));
-      // An answer may follow an error.
-      const kept = given.assistantText ? { ...before, failed: undefined } : before;
-      const merged = [...runs.filter((each) => each !== before), { ...kept, ...given } as CronRunTranscript];
+      const merged = [...runs.filter((each) => each !== before), { ...before, ...given } as CronRunTranscript];
       merged.sort((a, b) => a.startedAt - b.startedAt);
       return new Map(sessions).set(sessionId, { runs: merged.slice(-MAX_RUNS_PER_SESSION) });
     });
