@@ -721,7 +721,7 @@ test.each([
   // The file has no page settings.
   const size = (await pages.first().boundingBox())!;
   expect(size.height / size.width).toBeCloseTo(297 / 210, 1);
-  expect(await drawnText()).toContain('A.甲B.乙B.1丙B.2丁\u20602.2.1戊C.己');
+  await expect.poll(drawnText).toContain('A.甲B.乙B.1丙B.2丁\u20602.2.1戊C.己');
 });
 
 test('the lists of a Word document have the numbers of its language', async () => {
@@ -753,7 +753,7 @@ test('the lists of a Word document have the numbers of its language', async () =
     }),
   );
   await shown('条');
-  expect(await drawnText()).toContain(Object.values(formats).join('条'));
+  await expect.poll(drawnText).toContain(Object.values(formats).join('条'));
 });
 
 const COMPOUND_FILE = Buffer.concat([Buffer.from('d0cf11e0a1b11ae1', 'hex'), Buffer.alloc(1024)]);
