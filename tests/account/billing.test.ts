@@ -28,7 +28,9 @@ test('a finished turn shows its cost and updates the balance', async () => {
 test('with no balance, a task is rejected, its draft is kept, and the user can buy a membership', async ({ skip }) => {
   skip(process.platform !== 'linux');
   control.points = 0;
-  await startTask(page, '没有点数的任务');
+  // The page of a refused task closes at once.
+  await page.getByRole('button', { name: '新建任务' }).click();
+  await ask(page, '没有点数的任务');
   await page.getByText('点数余额不足，购买会员后即可继续使用').waitFor();
   expect(endsOf('没有点数的任务')).toEqual(['NEW']);
   await page.getByTestId('chat-purchase-membership').click();

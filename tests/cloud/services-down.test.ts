@@ -2,7 +2,7 @@ import { writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { describe, expect, test } from 'vitest';
 import type { ZarnApi } from '#shared/bridge/contract';
-import { startCloudTask } from '../support/cloud-tasks.ts';
+import { chooseEnvironment, startCloudTask } from '../support/cloud-tasks.ts';
 import { computer, control, fakeProgram, page, restartApp, setUpJourney } from '../support/journey.ts';
 import { approve, ask, headline, startTask } from '../support/person.ts';
 
@@ -39,7 +39,10 @@ describe.each([500, 'silent'] as const)('with every cloud handshake ending as %s
   });
 
   test.runIf(handshake === 500)('a cloud task is refused and leaves nothing behind', async () => {
-    await startCloudTask(page, '给云端的问题');
+    // The page of a refused task closes at once.
+    await page.getByRole('button', { name: '新建任务' }).click();
+    await chooseEnvironment(page, '云端');
+    await ask(page, '给云端的问题');
     await page.getByRole('dialog').getByText('云端连接失败，请检查网络').waitFor();
     await expect.poll(() => page.evaluate(async () => (await zarn.chat.listConversations()).conversations)).toEqual([]);
     expect(await page.getByRole('textbox', { name: '任务描述', includeHidden: true }).innerText()).toContain(
