@@ -62,7 +62,11 @@ test('the focus goes on to the composer when a button there disappears', async (
   await page.getByTestId('composer-stop').waitFor();
   for (const name of ['删除', '停止当前工作并发送']) {
     await ask(page, '慢');
-    await page.getByTestId('composer-queue').getByRole('button', { name }).press('Enter');
+    const queued = page.getByTestId('composer-queue').getByRole('button', { name });
+    await queued.waitFor();
+    // After a click and after a message, the composer takes the focus a moment later.
+    await page.evaluate(() => new Promise((resolve) => requestAnimationFrame(() => setTimeout(resolve))));
+    await queued.press('Enter');
     await page.getByTestId('composer-queue').waitFor({ state: 'detached' });
     await isInComposer();
   }

@@ -177,6 +177,7 @@ test('files that a sentence mentions keep their places when it is polished, sent
   // A copied question can be sent again, with its files.
   await page.getByTestId('chat-user').hover();
   await page.getByTestId('chat-user').getByRole('button', { name: '复制' }).click();
+  await page.getByTestId('chat-user').getByRole('button', { name: '已复制' }).waitFor();
   await input().focus();
   await press('Control+v');
   await expect.poll(() => input().textContent()).toBe(written);

@@ -161,7 +161,7 @@ test('a long task is copied whole, and a message of an older page is brought int
   await page.context().grantPermissions(['clipboard-read', 'clipboard-write']);
   await page.getByTestId('chat-list').click();
   await page.keyboard.press('Control+a');
-  await page.getByText('最早的问题').last().waitFor({ state: 'attached' });
+  await turns.nth(8).waitFor({ state: 'attached' });
   await page.keyboard.press('Control+c');
   const copied = await page.evaluate(() => navigator.clipboard.readText());
   expect(copied.match(/^(?:最早的问题|各种工具)$/gm)).toHaveLength(9);

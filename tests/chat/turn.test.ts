@@ -257,7 +257,7 @@ describe.each(DIALECTS)('agent dialect: $dialect', ({ env }) => {
 
   test('a message sent during a turn is queued, and the turn can be stopped', async () => {
     await startTask(page, '慢慢说');
-    await page.getByTestId('composer-stop').waitFor();
+    await page.getByTestId('chat-answer').last().waitFor();
     await ask(page, '接着问');
     await page.getByTestId('composer-queued').filter({ hasText: '接着问' }).waitFor();
     await page.getByTestId('composer-stop').click();

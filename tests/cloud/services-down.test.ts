@@ -2,13 +2,20 @@ import { writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { describe, expect, test } from 'vitest';
 import type { ZarnApi } from '#shared/bridge/contract';
-import { chooseEnvironment, startCloudTask } from '../support/cloud-tasks.ts';
+import { chooseEnvironment } from '../support/cloud-tasks.ts';
 import { computer, control, fakeProgram, page, restartApp, setUpJourney } from '../support/journey.ts';
 import { approve, ask, headline, startTask } from '../support/person.ts';
 
 declare const zarn: ZarnApi;
 
 const ended = () => headline(page).filter({ hasText: '已完成' }).waitFor();
+
+/** Doesn't wait for the task's page, which closes at once if the task is refused. */
+async function askCloud(text: string): Promise<void> {
+  await page.getByRole('button', { name: '新建任务' }).click();
+  await chooseEnvironment(page, '云端');
+  await ask(page, text);
+}
 
 describe.each([500, 'silent'] as const)('with every cloud handshake ending as %s', (handshake) => {
   setUpJourney({
@@ -39,10 +46,7 @@ describe.each([500, 'silent'] as const)('with every cloud handshake ending as %s
   });
 
   test.runIf(handshake === 500)('a cloud task is refused and leaves nothing behind', async () => {
-    // The page of a refused task closes at once.
-    await page.getByRole('button', { name: '新建任务' }).click();
-    await chooseEnvironment(page, '云端');
-    await ask(page, '给云端的问题');
+    await askCloud('给云端的问题');
     await page.getByRole('dialog').getByText('云端连接失败，请检查网络').waitFor();
     await expect.poll(() => page.evaluate(async () => (await zarn.chat.listConversations()).conversations)).toEqual([]);
     expect(await page.getByRole('textbox', { name: '任务描述', includeHidden: true }).innerText()).toContain(
@@ -75,7 +79,7 @@ describe('while the credential service fails', () => {
       await page.getByTestId('composer-upload-error').getByText(`「说明.txt」${reason}`).waitFor();
       await page.getByRole('button', { name: '移除 说明.txt' }).click();
 
-      await startCloudTask(page, '调研行业');
+      await askCloud('调研行业');
       const notice = page.getByRole('dialog', { name: '提示' });
       await notice.getByText(reason).waitFor();
       await notice.getByRole('button', { name: '知道了' }).click();

@@ -38,9 +38,12 @@ async function switchUser(account: 'first' | 'other'): Promise<void> {
 test("a topic list that arrives after a user switch doesn't touch the next user's tasks", async () => {
   await link('甲的话题').waitFor();
   const release = holdBack('QueryTopics');
-  const before = requests('QueryTopics');
+  const isOfCloud = (data: unknown) => (data as { sandboxtype?: string }).sandboxtype === 'cloud';
+  const lists = () =>
+    control.reports.received.filter(({ event, data }) => event === 'QueryTopics' && isOfCloud(data)).length;
+  const before = lists();
   await restartApp();
-  await expect.poll(() => requests('QueryTopics'), { timeout: 20_000 }).toBeGreaterThan(before);
+  await expect.poll(lists, { timeout: 20_000 }).toBeGreaterThan(before);
   control.reports.delays = {};
   await switchUser('other');
   await link('乙的话题').waitFor();

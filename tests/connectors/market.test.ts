@@ -269,6 +269,7 @@ test('a card finds a newer version, activates it, and can return to the old one'
   await audit('connector update');
   await detail.getByRole('button', { name: '连接', exact: true }).click();
   await detail.getByText(/· 1\.1\.0$/).waitFor();
+  await detail.getByRole('button', { name: '试一试', exact: true }).waitFor();
   await page.keyboard.press('Escape');
   await button('单位换算').click();
   await detail.getByText('当前已是最新版本').waitFor();

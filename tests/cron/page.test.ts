@@ -118,7 +118,7 @@ test('a run shows in the history and leads to its conversation, where a question
   await expect.poll(agentRecords).toMatch(/【定时任务上下文】.*任务名称：晨报.*共取 1 条.*结果再短一点/);
   await page.reload();
   await page.getByTestId('chat-user').filter({ hasText: '结果再短一点' }).waitFor();
-  expect(await page.getByTestId('chat-user').allTextContents()).toHaveLength(2);
+  await expect.poll(() => page.getByTestId('chat-user').count()).toBe(2);
   expect(await page.getByText('定时任务上下文').count()).toBe(0);
 });
 

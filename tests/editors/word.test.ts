@@ -173,6 +173,7 @@ test('text from an input method replaces a selection that has several formats', 
   await selectStart('浓度是', '浓度是 10-5'.length);
   await compose('wu', '无');
   await line('无 mol').waitFor();
+  await discard('浓度.docx');
 });
 
 test('text is typed in front of a formula and behind it, also when its box has been closed', async () => {

@@ -161,6 +161,7 @@ test('access that the phone takes away while the computer is offline in a turn s
   const { peers, control } = cloud();
   await startTask(page, '断网的任务');
   await desktopSays('已完成');
+  await expect.poll(() => topicNamed('断网的任务')?.interactions[0]?.finish_time, WAIT).toBeDefined();
   const { conv_id } = topicNamed('断网的任务');
   const showsPermission = (name: string) => page.getByTestId('composer-permission').filter({ hasText: name }).waitFor();
   cloud().topics.setPermissionMode(UID, conv_id, 'full_access');
