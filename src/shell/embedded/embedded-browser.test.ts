@@ -81,6 +81,7 @@ beforeAll(async () => {
   dir = await mkdtemp(join(existsSync(memory) ? memory : tmpdir(), 'embedded-'));
   site = createServer((request, response) => {
     visited.push(request.url!);
+    if (request.url === '/broken') return void response.destroy();
     if (request.url === '/file') return void response.setHeader('Content-Disposition', 'attachment').end('x');
     if (request.url === '/pdf') return void response.setHeader('Content-Type', 'application/pdf').end('%PDF-1.4');
     response.setHeader('Content-Type', 'text/html; charset=utf-8').end(`<script>${PAGES[request.url!] ?? ''}</script>`);
@@ -220,6 +221,21 @@ test.each(['/hang', '/alerts'])('a page that is stuck in %s can load another one
   await guest.load(`${origin}/text`);
   expect(await guest.evaluate('document.body.innerText')).toBe('举报');
   page.close();
+});
+
+test('a page that has failed can be left while the browser tries it again', async () => {
+  // The browser does so after a second.
+  const moments = Array.from({ length: 16 }, (_, index) => 900 + index * 12);
+  const loads = moments.map(async (moment) => {
+    const page = await visit('/text');
+    const guest = browser.pageById((await page.event('attached')).pageId)!;
+    await page.event('finish');
+    await expect(guest.load(`${origin}/broken`)).rejects.toThrow('ERR_EMPTY_RESPONSE');
+    await delay(moment);
+    await guest.load(`${origin}/text`);
+    page.close();
+  });
+  await Promise.all(loads);
 });
 
 test('an alert that the agent causes closes by itself if the window is minimized', async () => {

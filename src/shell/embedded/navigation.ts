@@ -116,7 +116,7 @@ export class PageNavigation {
   }
 
   async load(url: string): Promise<void> {
-    if (this.hasStarted) await this.#interruptIfStuck();
+    if (this.hasStarted) await this.#freePage();
     this.firstUrl ||= url;
     const before = this.#documents;
     const isNew = await this.#request(url);
@@ -142,7 +142,7 @@ export class PageNavigation {
 
   /** Moves through the history. 0 reloads. */
   async go(offset: number): Promise<void> {
-    await this.#interruptIfStuck();
+    await this.#freePage();
     if (offset === 0) return void (await this.#session.send('Page.reload', {}));
     const entry = (await this.#history()).get(offset);
     if (entry) await this.#session.send('Page.navigateToHistoryEntry', { entryId: entry.id });
@@ -175,6 +175,13 @@ export class PageNavigation {
     const byDistance = new Map(entries.map((entry, index) => [index - currentIndex, entry]));
     if (entries[0]?.url === 'about:blank') byDistance.delete(-currentIndex);
     return byDistance;
+  }
+
+  /** Ends what would keep another page from loading. */
+  async #freePage(): Promise<void> {
+    // The browser loads a failed page again after 1 s, 5 s and so on, which would cancel a load that has just begun.
+    if (this.#hasFailed) this.#session.send('Page.stopLoading').catch(() => undefined);
+    await this.#interruptIfStuck();
   }
 
   /** An endless script or a dialog would also block the next page of the same site. */
