@@ -115,7 +115,8 @@ if (heavy) {
 }
 
 const rows: Row[] = [];
-for (const name of names.length > 0 ? names : available) {
+// Always in this order, because some leave something behind that a later one can't start with.
+for (const name of available.filter((each) => names.length === 0 || names.includes(each))) {
   console.log(`Measuring ${name}…`);
   try {
     const measured = await MEASURES[name]!(computer);
