@@ -1,4 +1,5 @@
 import { useRef } from 'react';
+import { useShallow } from 'zustand/react/shallow';
 import { visibleText } from '#shared/lib/visible-text';
 import { canSubmit, EMPTY_DRAFT, fileKey } from '../chat-model/composer-draft.ts';
 import { withFileNames } from '../chat-model/file-names.ts';
@@ -120,9 +121,13 @@ export function ChatInput({ conversationId }: ChatInputProps) {
 
 /** The tasks that wait for the agent's start. Usually they are gone before they can be seen. */
 function StartingTasks() {
-  const drafts = useAppStore((state) => state.composerDrafts);
-  const starting = Object.entries(drafts).filter(([key]) => isStartingDraftKey(key));
-  return starting.map(([key, draft]) => (
+  const starting = useAppStore(
+    // The other drafts change with each letter.
+    useShallow(({ composerDrafts }) =>
+      Object.fromEntries(Object.entries(composerDrafts).filter(([key]) => isStartingDraftKey(key))),
+    ),
+  );
+  return Object.entries(starting).map(([key, draft]) => (
     <p key={key} className={styles.starting} role="status" data-testid="composer-starting">
       {isFollowUpDraftKey(key) ? '随后发送' : '正在创建任务'}：
       {visibleText(withFileNames(draft).text.slice(0, SHOWN_LENGTH))}
