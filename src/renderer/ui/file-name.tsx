@@ -18,15 +18,18 @@ export function FileName({ name }: { name: string }) {
   );
 }
 
-/** The same for places that React doesn't draw, and that cut a text at its end themselves. */
-export function createFileName(name: string): Node {
-  const text = visibleText(name);
-  const halves = halvesOf(text);
-  // The composer draws its chips anew at each key, and this takes the least time.
-  if (!halves['data-end']) return document.createTextNode(text);
+/** The same for places that React doesn't draw, and that have room for a short name. */
+export function createFileName(name: string): HTMLElement {
   const element = document.createElement('span');
+  const text = visibleText(name);
+  // The composer lays out its chips anew at each key, which takes less time for a plain text.
+  if ([...text].length <= END_LENGTH) {
+    element.className = styles.short!;
+    element.textContent = text;
+    return element;
+  }
   element.className = styles.name!;
-  for (const [attribute, half] of Object.entries(halves)) element.setAttribute(attribute, half);
+  for (const [attribute, half] of Object.entries(halvesOf(text))) element.setAttribute(attribute, half);
   element.appendChild(document.createElement('span')).textContent = text;
   return element;
 }

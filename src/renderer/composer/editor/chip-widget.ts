@@ -44,9 +44,7 @@ export class ChipWidget extends WidgetType {
       [`data-${chip.kind}-chip`]: 'true',
       title: visibleText(tooltipOf(chip)),
     });
-    const label = element('span', styles.label, chip.kind === 'file' ? {} : { [`data-${chip.kind}-name`]: chip.name });
-    if (chip.kind === 'file') label.append(createFileName(chip.name));
-    else label.textContent = visibleText(labelOf(chip));
+    const label = chip.kind === 'file' ? createFileName(chip.name) : nameLabel(chip);
     if (chip.kind === 'category') root.style.setProperty('--icon', categoryIconSvg(chip.name));
     const iconUrl = chip.kind === 'category' && chip.iconUrl;
     root.append(iconUrl ? element('img', styles.picture, { src: iconUrl, alt: '' }) : element('i', styles.icon), label);
@@ -83,6 +81,12 @@ export function labelOf({ kind, name }: Chip): string {
 function tooltipOf(chip: Chip): string {
   if (chip.kind === 'file') return isCloudAttachmentPath(chip.path) ? `云空间：${chip.name}` : chip.path;
   return chip.kind === 'skill' ? `Skill：${chip.name}` : `当前分类：${chip.name}（点击 × 返回分类清单）`;
+}
+
+function nameLabel(chip: Chip): HTMLElement {
+  const label = element('span', styles.label, { [`data-${chip.kind}-name`]: chip.name });
+  label.textContent = visibleText(labelOf(chip));
+  return label;
 }
 
 function statusSlot(upload: ComposerUploadState): HTMLElement {
