@@ -7,6 +7,8 @@ const END_LENGTH = 12;
 const START_LENGTH = 5;
 /** Letters such as Uyghur ones run from right to left, so the halves would change places. */
 const RIGHT_TO_LEFT = /[\p{Script=Arabic}\p{Script=Hebrew}]/u;
+/** Always fits into a chip, because none of these letters is wider than a Chinese one. */
+const SHORT = /^[\w\p{Script=Han} .()（）-]{1,12}$/u;
 
 /** A file's name or path in one line. What doesn't fit is left out in the middle, and the text stays whole for all but the eye. */
 export function FileName({ name }: { name: string }) {
@@ -18,12 +20,12 @@ export function FileName({ name }: { name: string }) {
   );
 }
 
-/** The same for places that React doesn't draw, and that have room for a short name. */
+/** The same for places that React doesn't draw. */
 export function createFileName(name: string): HTMLElement {
   const element = document.createElement('span');
   const text = visibleText(name);
   // The composer lays out its chips anew at each key, which takes less time for a plain text.
-  if ([...text].length <= END_LENGTH) {
+  if (SHORT.test(text)) {
     element.className = styles.short!;
     element.textContent = text;
     return element;
