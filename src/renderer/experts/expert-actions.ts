@@ -104,7 +104,7 @@ function useSummonExpertCore(onError: OnError) {
       chosenPrompt ?? (hasOwnText(conversationId) ? undefined : expert.quickPrompts[0]);
     onError(expert.id, '');
     if (needsNewTask) {
-      armPendingSummon(expert, promptFor(), { pin: summonReturnTo !== null, after: target });
+      armPendingSummon(expert, promptFor(), { pin: summonReturnTo !== null });
       setSummonReturnTo(null);
       void navigate('/');
       return true;
