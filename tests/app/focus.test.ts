@@ -111,17 +111,3 @@ test('after a choice from a menu, the user goes on where they were in the text',
   await page.keyboard.type('慢慢');
   expect(await input().innerText()).toBe('先写，再慢慢改');
 });
-
-test('what is typed before the end of a click goes to the task that it opens', async () => {
-  await task('第二件事').click();
-  await page.keyboard.type('草稿');
-  await task('第一件事').hover();
-  await page.mouse.down();
-  await page.keyboard.type('go on');
-  await page.keyboard.press('Enter');
-  await page.mouse.up();
-  await page.getByRole('heading', { name: '第一件事', exact: true }).waitFor();
-  await page.getByTestId('chat-list').getByText('go on').first().waitFor();
-  await task('第二件事').click();
-  await expect.poll(() => input().innerText()).toContain('草稿');
-});

@@ -122,6 +122,7 @@ function ListEditor({
                 type="button"
                 title={t('sandbox.remove')}
                 aria-label={`${t('sandbox.remove')} ${item}`}
+                data-series="remove-item"
                 onClick={() => onChange(items.filter((other) => other !== item))}
               >
                 <X />
