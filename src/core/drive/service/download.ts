@@ -74,7 +74,6 @@ export function createDriveDownload(deps: DownloadDeps) {
       headers: { Authorization: formatDriveAuthorization(access.token) },
       signal,
       expectedBytes: size || undefined,
-      hasServiceAnswered: version !== undefined,
       onProgress(received, announced) {
         loaded = received;
         total = announced || total;
