@@ -171,7 +171,7 @@ test('files that a sentence mentions keep their places when it is polished, sent
   await press('Enter');
   const sentence = '把 一月销售.csv 二月销售.csv 合并';
   await page.getByTestId('chat-user').filter({ hasText: sentence }).waitFor();
-  await page.getByRole('link', { name: '把 2 个文件 合并' }).waitFor();
+  await page.getByRole('link', { name: sentence }).waitFor();
   await expect.poll(() => storedBlocks().catch(() => [])).toContainEqual({ type: 'text', text: sentence });
 
   // A copied question can be sent again, with its files.
