@@ -101,7 +101,7 @@ test('only files in a workspace or picked by the user can be uploaded', async ({
   expect(await upload(join(folder, '../私人.txt'))).toEqual(refused);
   expect(await page.evaluate(([id, path]) => zarn.files.readPreview(id!, path!), ['', outside])).toEqual({
     ok: false,
-    error: '这个文件在工作空间之外，请用其他应用打开',
+    error: '请先选择工作空间',
   });
 
   const sent = await upload(join(folder, '数据/一月.csv'));

@@ -55,8 +55,7 @@ test('resolves files only within allowed folders and audits each attempt', async
   expect(await read('', 'a.txt', 'c')).toEqual(['project', `${event} success conversationId`]);
   expect(await read('', join(home, 'downloads/a.txt'), 'c')).toEqual(['downloads', `${event} success cloudFile`]);
   const elsewhere = join(home, 'elsewhere/a.txt');
-  const outside = '这个文件在工作空间之外，请用其他应用打开';
-  expect(await read('gone', elsewhere, 'c')).toEqual([outside, `${event} denied WORKSPACE_REQUIRED`]);
+  expect(await read('gone', elsewhere, 'c')).toEqual(['请先选择工作空间', `${event} denied WORKSPACE_REQUIRED`]);
   const outsideFiles = ['work/a.txt', 'project/a.txt', 'downloads/a.txt', 'elsewhere/a.txt', 'elsewhere/none.txt'].map(
     async (name) => (await files.isOutside('', join(home, name), 'c')) && name,
   );

@@ -1,4 +1,4 @@
-import type { Log } from '#core/base';
+import { type Log, findOnDisk } from '#core/base';
 import {
   type FileScope,
   type OfficeReader,
@@ -119,14 +119,13 @@ export class OpenFiles {
 
   isOutside: Operations['files']['isOutside'] = async (workspaceId, path, conversationId) => {
     const { folders } = this.#deps;
-    if (!resolveDirectPreviewPath(folders, path)) return false;
+    const direct = resolveDirectPreviewPath(folders, path);
+    if (!direct) return false;
     const request = { event: 'file.read-preview', workspaceId, path, conversationId, rejectedText: '' } as const;
     const { hostPath = '', extraRoots } = (await this.#resolveAccess(request, path))?.roots ?? {};
     const isInside = hostPath && resolveWorkspaceFilePath(folders, hostPath, path, extraRoots);
-    if (isInside) return false;
-    // Without a reason of its own, there is nothing that could be opened.
-    const { error, isGone } = await refuseOutside(folders, path, '');
-    return error !== '' && !isGone;
+    const found = isInside ? undefined : await findOnDisk(direct);
+    return found !== undefined && (found.isFile() || found.isDirectory());
   };
 
   async #open<R extends { ok: boolean }>(

@@ -1,5 +1,5 @@
 import { stat } from 'node:fs/promises';
-import { requireDrive, realPath } from '#core/base';
+import { findOnDisk, requireDrive, realPath } from '#core/base';
 import {
   type FolderRules,
   isReallyUnderRoots,
@@ -19,7 +19,6 @@ export interface FileScope {
 }
 
 export const READ_FAILED = '读取失败';
-const OUTSIDE = '这个文件在工作空间之外，请用其他应用打开';
 const OUTSIDE_ROOTS = '该文件是通向工作空间之外的链接，无法打开';
 
 const GONE: FileRefusal = { ok: false, error: FILE_GONE, isGone: true };
@@ -46,16 +45,11 @@ export async function readInScope<R extends { ok: true }>(
   return read(real).catch(refuse);
 }
 
-/** For a path that may not be read. The user is told whether there is a file, so that they don't take it for a broken one. */
+/** For a path that may not be read. The user is told if there is nothing at it any more. */
 export async function refuseOutside(folders: FolderRules, filePath: string, error: string): Promise<FileRefusal> {
   const path = resolveDirectPreviewPath(folders, filePath);
-  if (!path) return { ok: false, error };
-  return requireDrive(path)
-    .then(() => stat(path))
-    .then(
-      (found): FileRefusal => ({ ok: false, error: found.isFile() || found.isDirectory() ? OUTSIDE : error }),
-      (reason) => (isMissingFile(reason) ? GONE : { ok: false, error }),
-    );
+  const isGone = path !== undefined && (await findOnDisk(path).catch(() => true)) === undefined;
+  return { ok: false, error, ...(isGone && { isGone }) };
 }
 
 /** Compares real paths, because a symlink inside a root may point outside it. */

@@ -125,16 +125,17 @@ test('reads the named file only, and nothing outside the roots', async () => {
   const read = (path: string) => readWorkspacePreview(scope, path, log);
   const gone = { ok: false, error: '文件已被移动、改名或删除', isGone: true };
   expect(await read(' "sub/plan.md" ')).toMatchObject({ content: 'plan' });
-  for (const path of ['gone.md', join(home, 'work/gone.md'), join(home, 'work/old/gone.md'), join(home, 'none.md')]) {
+  for (const path of ['gone.md', join(home, 'work/gone.md'), join(home, 'work/old/gone.md')]) {
     expect(await read(path)).toEqual(gone);
     expect(await readWorkspaceEditorFile(scope, path)).toEqual(gone);
   }
   expect(await read('sub')).toEqual(failure('不是文件'));
   expect(await read('link.md')).toEqual(failure('工作空间之外'));
-  for (const path of ['../secret.md', 'https://example.com/x.md']) {
-    expect(await read(path)).toEqual(failure('无法打开该文件'));
+  const unresolved = { ok: false, error: '无法打开该文件' };
+  for (const path of ['../secret.md', 'https://example.com/x.md', join(home, 'secret.md')]) {
+    expect(await read(path)).toEqual(unresolved);
   }
-  expect(await read(join(home, 'secret.md'))).toEqual(failure('这个文件在工作空间之外，请用其他应用打开'));
+  expect(await read(join(home, 'none.md'))).toEqual({ ...unresolved, isGone: true });
   const admit = async (path: string) => {
     if (path.includes('plan')) throw new Error('rejected');
   };

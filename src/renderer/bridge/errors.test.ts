@@ -45,6 +45,8 @@ it.each([
   [undefined, '失败了'],
   [' 直接的话 ', '直接的话'],
   [new ZarnError('换 token 失败: HTTP 500', 'ACCOUNT_UNAVAILABLE'), '账号服务暂时不可用，请稍后重试'],
+  [new ZarnError('连接断开（未收到 connection.ack）', 'FRAMEWORK_DISCONNECTED'), '助手在启动时中断，请稍后重试'],
+  ['请先选择工作空间', '这个文件在工作空间之外，请用其他应用打开'],
   [new Error('model gateway is busy'), '模型服务当前使用人数较多，请稍后重试'],
 ])('formats %s for the user', (error, text) => {
   expect(friendlyIpcErrorMessage(error, '失败了')).toBe(text);

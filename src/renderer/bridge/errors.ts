@@ -1,7 +1,7 @@
 import { ACCOUNT_UNAVAILABLE, ACCOUNT_UNAVAILABLE_TEXT } from '#shared/account/unavailable';
 import { BRIDGE_ERROR_MARKER } from '#shared/bridge/contract';
 import type { Environment } from '#shared/chat/chat';
-import { isModelGatewayBusyText, MODEL_GATEWAY_BUSY_MESSAGE } from '#shared/chat/model-errors';
+import { isModelGatewayBusyText, MODEL_GATEWAY_BUSY_MESSAGE, START_ERRORS } from '#shared/chat/model-errors';
 import { errorCode, failureText } from '#shared/lib/errors';
 import { parseJson } from '#shared/lib/json';
 
@@ -41,6 +41,12 @@ const TEXT_BY_CODE: Record<string, string> = {
   FRAMEWORK_CLOUD_SEND_FAILED: '任务没能送到云端，请检查网络后重试',
 };
 
+/** The same for those that have no code, or share one. */
+const TEXT_BY_MESSAGE: Record<string, string> = {
+  ...START_ERRORS,
+  请先选择工作空间: '这个文件在工作空间之外，请用其他应用打开',
+};
+
 /** Returns the user-facing text of a failed call, or the fallback if the error has no message. */
 export function friendlyIpcErrorMessage(error: unknown, fallback: string): string {
   const known = TEXT_BY_CODE[errorCode(error) ?? ''];
@@ -50,7 +56,8 @@ export function friendlyIpcErrorMessage(error: unknown, fallback: string): strin
     .replace(/^Error invoking remote method '[^']*':\s*/i, '')
     .replace(/^(?:[a-z][a-z0-9]*)?Error:\s*/i, '')
     .trim();
-  return isModelGatewayBusyText(message) ? MODEL_GATEWAY_BUSY_MESSAGE : message || fallback;
+  if (isModelGatewayBusyText(message)) return MODEL_GATEWAY_BUSY_MESSAGE;
+  return TEXT_BY_MESSAGE[message] ?? (message || fallback);
 }
 
 /** Returns why a file or folder did not open. One that is there is not called missing. */

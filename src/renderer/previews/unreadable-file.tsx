@@ -1,6 +1,8 @@
+import { FILE_GONE } from '#shared/files/files';
 import { errorCode } from '#shared/lib/errors';
 import { visibleText } from '#shared/lib/visible-text';
 import { FileTypeIcon } from '../artifacts/file-type-icon.tsx';
+import { friendlyIpcErrorMessage } from '../bridge/errors.ts';
 import { zarn } from '../bridge/zarn.ts';
 import { showToast } from '../store/index.ts';
 import { openOutside } from './open-outside.ts';
@@ -20,10 +22,17 @@ export function UnreadableFile({ source, error = '读取文件失败，请稍后
   const badge = <FileTypeIcon name={path} />;
   if (isGone) {
     const action = { label: '打开所在文件夹', run: () => void openNearestFolder(path) };
-    return <PreviewPlaceholder badge={badge} title={error} hint={visibleText(path)} action={action} />;
+    return <PreviewPlaceholder badge={badge} title={FILE_GONE} hint={visibleText(path)} action={action} />;
   }
   const action = { label: '用其他应用打开', run: () => void openOutside(source) };
-  return <PreviewPlaceholder badge={badge} title="无法预览该文件" hint={error} action={action} />;
+  return (
+    <PreviewPlaceholder
+      badge={badge}
+      title="无法预览该文件"
+      hint={friendlyIpcErrorMessage(error, '')}
+      action={action}
+    />
+  );
 }
 
 /** Opens the folder that the missing file was in or, if that is gone too, the one above. */

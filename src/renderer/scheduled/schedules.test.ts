@@ -149,9 +149,16 @@ test('a summary is shown as plain text, cut between characters', () => {
 
 test('a failed run says why in plain words', () => {
   const failed = { id: 'r', taskId: 't', startedAt: 0, status: 'failed', scope: 'my-pc' } as const;
-  expect(
-    ['upstream connect failed: read ECONNRESET', '报告写到一半'].map((summary) => runSummaryOf({ ...failed, summary })),
-  ).toEqual(['模型服务连接失败，请检查网络或代理', '报告写到一半']);
+  const summaries = [
+    'upstream connect failed: read ECONNRESET',
+    '连接超时（未收到 connection.ack）',
+    '报告写到一半，网络断了',
+  ];
+  expect(summaries.map((summary) => runSummaryOf({ ...failed, summary }))).toEqual([
+    '模型服务连接失败，请检查网络或代理',
+    '助手启动的时间过长，请稍后重试',
+    '报告写到一半，网络断了',
+  ]);
 });
 
 test('a run of a deleted task has a name', () => {

@@ -2,6 +2,7 @@ import type { ChatMessage, ChatHistoryPage } from '#shared/chat/chat';
 import type { ChatStreamEvent } from '#shared/chat/events';
 import { isHistorySnapshotChangedError } from '#shared/chat/history-snapshot';
 import { errorCode, errorMessage } from '#shared/lib/errors';
+import { friendlyIpcErrorMessage } from '../bridge/errors.ts';
 import {
   applyHeadPage,
   applyOlderPage,
@@ -198,7 +199,7 @@ export function createHistorySlice(context: StoreContext): HistorySlice {
       setPaging(conversationId, (state) => ({
         ...state,
         loading: false,
-        error: errorMessage(error) || '历史加载失败',
+        error: friendlyIpcErrorMessage(error, '历史加载失败'),
       }));
     }
   }

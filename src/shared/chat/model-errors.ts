@@ -3,6 +3,12 @@ import { SIGN_IN_EXPIRED_TEXT } from '../account/unavailable.ts';
 export const MODEL_GATEWAY_BUSY_MESSAGE = '模型服务当前使用人数较多，请稍后重试';
 const CONTEXT_FULL = '上下文压缩已达上限，建议开始新对话或减少上下文（如禁用不必要的工具/技能）';
 
+/** Why the agent has not answered since its start, by the errors' texts. They also reach the user outside of a turn. */
+export const START_ERRORS: Record<string, string> = {
+  '连接超时（未收到 connection.ack）': '助手启动的时间过长，请稍后重试',
+  '连接断开（未收到 connection.ack）': '助手在启动时中断，请稍后重试',
+};
+
 /** The agent's own error codes. */
 const TEXT_BY_CODE: Record<number, string> = {
   120000: '所需工具不存在（专家包可能不完整）',
@@ -92,6 +98,7 @@ export function isModelGatewayBusyText(text: string): boolean {
 
 /** Returns undefined if there is no user-facing text for the error. */
 function mapKnownError(text: string): string | undefined {
+  if (START_ERRORS[text]) return START_ERRORS[text];
   const known = KNOWN_ERRORS.find(([pattern]) => pattern.test(text));
   if (known) return known[1];
   if (extractErrorCode(text) !== undefined) return friendlyErrorByCode(text);

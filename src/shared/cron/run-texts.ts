@@ -1,4 +1,4 @@
-import { friendlyModelError } from '../chat/model-errors.ts';
+import { START_ERRORS, friendlyModelError } from '../chat/model-errors.ts';
 import { formatTime, twoDigits } from '../lib/format-time.ts';
 import type { CronRun, CronRunStatus } from './cron.ts';
 
@@ -21,10 +21,10 @@ export function runStatusLabel(state: RunState): string {
   return STATE_LABELS[state] ?? STATE_LABELS.pending;
 }
 
-/** The summary of a failed run may be the raw error of the agent or of the network. */
+/** The summary of a failed run may be a raw error. */
 export function runSummaryOf({ status, summary = '' }: Pick<CronRun, 'status' | 'summary'>): string {
   const text = summary.trim();
-  const isRawError = status === 'failed' && /^[ -~]{1,200}$/.test(text);
+  const isRawError = status === 'failed' && (text in START_ERRORS || /^[ -~]{1,200}$/.test(text));
   return isRawError ? friendlyModelError(text) : text;
 }
 

@@ -72,11 +72,11 @@ describe('connecting', () => {
     vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] });
     agent = running;
     agent.acknowledges = false;
-    const silent = expect(client.connect()).rejects.toMatchObject({ code: 'FRAMEWORK_CONNECT_TIMEOUT' });
+    const silent = expect(client.connect()).rejects.toThrow('连接超时（未收到 connection.ack）');
     await vi.advanceTimersByTimeAsync(AGENT_START_LIMIT_MS);
     await silent;
 
-    const dying = expect(client.connect()).rejects.toThrow('助手在启动时中断');
+    const dying = expect(client.connect()).rejects.toThrow('连接断开（未收到 connection.ack）');
     await vi.advanceTimersByTimeAsync(0);
     agent.die();
     await dying;

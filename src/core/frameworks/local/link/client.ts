@@ -68,7 +68,7 @@ export class RezuveVovizClient {
     this.#deps = deps;
     this.#transport = deps.createTransport({
       onMessage: (message) => this.#receive(message),
-      onDisconnect: () => this.#drop('连接断开', '助手在启动时中断，请稍后重试'),
+      onDisconnect: () => this.#drop('连接断开', '连接断开（未收到 connection.ack）'),
       onReconnect: () => void this.connect().catch(() => undefined),
     });
   }
@@ -150,7 +150,7 @@ export class RezuveVovizClient {
       await this.#acknowledgement.wait(
         ACKNOWLEDGEMENT,
         AGENT_START_LIMIT_MS,
-        () => new FrameworkError('助手启动的时间过长，请稍后重试', 'CONNECT_TIMEOUT'),
+        () => new FrameworkError('连接超时（未收到 connection.ack）', 'CONNECT_TIMEOUT'),
       );
     } catch (error) {
       this.#transport.disconnect();
