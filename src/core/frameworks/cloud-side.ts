@@ -64,7 +64,6 @@ export function cloudSideOpener({
   });
   const fault = cloudFileFault(debugSetting('CLOUD_FILE_FAULT'));
   const downloadChecked = checkedDownload(downloader, log, fault);
-  const fileModerator = createCloudFileModerator(safety);
   const cron = createCloudCron(new CloudCronQuery(client));
 
   return async ({ root, signal }, { onEvent, ...hooks }) => {
@@ -76,7 +75,7 @@ export function cloudSideOpener({
     await store.setBaseDir(root);
     const copies = new LocalCopies(root, 'cloud-copies.json');
     async function download(request: CloudDownloadRequest): Promise<CloudDownloadResult> {
-      const result = await downloadChecked(request);
+      const result = await downloadChecked({ signal, ...request });
       const file = result.ok && (await stat(result.path).catch(() => undefined));
       if (file) await copies.addDownload({ id: '', path: result.path, version: undefined, file }, result.path);
       return result;
@@ -85,28 +84,15 @@ export function cloudSideOpener({
       store,
       downloader: download,
       destDir: (id) => store.filesDir(id),
-      fileModerator,
+      fileModerator: createCloudFileModerator(safety),
       onConversationsChanged(ids) {
         for (const conversationId of ids) onEvent({ type: 'conversation-changed', conversationId, markUnread: false });
       },
       logger: log,
     });
 
-    function forward(event: FrameworkEvent): void {
-      onEvent(event);
-      if (signal.aborted) return;
-      if (event.type === 'done') {
-        // Failed downloads are retried after a pause.
-        const late = event.message?.blocks.filter((block) => !('fileError' in block));
-        backfill.enqueueBlocks(event.conversationId, late ?? [], true);
-      }
-      if (event.type !== 'file') return;
-      const { fileError, url, name = '' } = event.block;
-      if (fileError === 'download-failed' && url) backfill.scheduleRetry(event.conversationId, url, name);
-    }
-
     const framework = new CloudFramework(
-      { onEvent: forward },
+      { onEvent },
       {
         ...hooks,
         conn: client,
@@ -114,8 +100,7 @@ export function cloudSideOpener({
         cron,
         modelProvider: () => accountModels()?.defaultModel,
         modelInputProvider: (name) => accountModels()?.models.find(({ value, gray }) => value === name && !gray)?.input,
-        downloadCloudFile: download,
-        fileModerator,
+        files: backfill,
       },
     );
 

@@ -1,5 +1,4 @@
 import { randomUUID } from 'node:crypto';
-import type { DownloadCloudFile } from '#core/drive';
 import { type ConversationReportSink, resolveConversationReportTitle } from '#core/reports';
 import type { FrameworkHealth } from '#shared/agent/runtime';
 import type { ChatAttachment, ChatMessage, ChatSendOptions, Conversation } from '#shared/chat/chat';
@@ -20,7 +19,7 @@ import { withTimesInOrder } from '../times-in-order.ts';
 import type { CloudChatClient } from './client/client.ts';
 import { CloudConnectionError, toConnectionFailure } from './client/connect.ts';
 import { buildCloudChatFrame } from './client/frames.ts';
-import type { CloudFileModerator } from './files/moderated-download.ts';
+import type { CloudFileBackfillService } from './files/backfill.ts';
 import type { CloudStore } from './store/cloud-store.ts';
 import { isMainTopic, newCloudSessionId } from './store/topic-rows.ts';
 import { CloudActiveTask } from './turns/active-task.ts';
@@ -39,8 +38,7 @@ export interface CloudFrameworkOptions {
   modelProvider?(): string | undefined;
   /** Returns the model's normalized input modes, unless the catalog lacks the model or has greyed it out. */
   modelInputProvider?(modelName: string): string[] | undefined;
-  downloadCloudFile?: DownloadCloudFile;
-  fileModerator?: CloudFileModerator;
+  files?: Pick<CloudFileBackfillService, 'fetch'>;
   reportSink?: ConversationReportSink;
   /** Fetches a conversation's history from the cloud into the store. */
   historyLoader?: HistoryLoader;

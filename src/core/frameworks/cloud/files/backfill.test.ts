@@ -84,17 +84,23 @@ test.each<[CloudDownloadResult, number]>([
   expect(downloader).toHaveBeenCalledTimes(attempts);
 });
 
-test.each([
-  ['is tried again', true, 2, 'local'],
-  ['is left alone if the turn ended earlier', false, 1, 'remote'],
-])('a file of a turn whose background download fails %s', async (_, isRetried, attempts, state) => {
-  const { backfill, downloader, id, states } = await setUp('large.zip');
+test("a turn's file is downloaded before those that wait, only once, and again if that fails", async () => {
+  const { backfill, downloader, id, states } = await setUp('old.txt', 'waiting.txt', 'new.txt');
   vi.useFakeTimers();
   onTestFinished(() => void vi.useRealTimers());
-  downloader.mockResolvedValueOnce({ ok: false, error: '失败' });
-  backfill.enqueueBlocks(id, [{ type: 'file', name: 'large.zip', url: urlOf('large.zip') }], isRetried);
+  let fail = () => {};
+  const failing = new Promise<CloudDownloadResult>((resolve) => (fail = () => resolve({ ok: false, error: '失败' })));
+  const endless = new Promise<CloudDownloadResult>(() => {});
+  downloader.mockReturnValueOnce(endless).mockReturnValueOnce(failing);
+  backfill.sweepConversation(id);
+  const fetching = backfill.fetch({ name: 'new.txt', url: urlOf('new.txt'), sessionId: id });
+  await vi.advanceTimersByTimeAsync(0);
+  backfill.sweepConversation(id);
+  fail();
+  expect(await fetching).toMatchObject({ kind: 'failed' });
   await vi.runAllTimersAsync();
-  expect([downloader.mock.calls.length, states()]).toEqual([attempts, [state]]);
+  expect(downloader.mock.calls.map(([{ fileName }]) => fileName)).toEqual(['old.txt', 'new.txt', 'new.txt']);
+  expect(states()).toEqual(['remote', 'remote', 'local']);
 });
 
 test('the quarantine loses only its stale files', async () => {

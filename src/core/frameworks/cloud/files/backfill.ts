@@ -15,8 +15,8 @@ import { type CloudFileLocality, isPendingRemoteFileBlock } from '../store/file-
 import {
   type CloudFileModerationInput,
   type CloudFileModerator,
+  type DownloadOutcome,
   type FileVerdict,
-  PROMOTE_FAILED_TEXT,
   downloadModerated,
   isVideo,
 } from './moderated-download.ts';
@@ -32,25 +32,18 @@ export interface CloudFileBackfillDeps {
   logger?: Pick<Log, 'info' | 'warn'>;
 }
 
-interface Item {
-  conversationId: string;
-  url: string;
-  fileName: string;
-  isRetried?: boolean;
-}
-
 /** Everything that a reset forgets. Work that began under an earlier one applies nothing. */
 class Generation {
-  readonly queue: Item[] = [];
-  /** URLs that are queued or being downloaded. */
-  readonly active = new Set<string>();
+  queue: CloudFileModerationInput[] = [];
+  /** By URL. */
+  readonly running = new Map<string, Promise<DownloadOutcome>>();
   readonly failed = new Set<string>();
   readonly rejectedUrls = new Set<string>();
   readonly retryLadder = new Map<string, NodeJS.Timeout>();
   isDraining = false;
 }
 
-/** Downloads the files of stored cloud answers in the background, one at a time, and retries failed downloads. */
+/** Downloads the files of cloud answers: those of a running turn at once, those of stored answers one after another. */
 export class CloudFileBackfillService {
   readonly #deps: CloudFileBackfillDeps;
   #state = new Generation();
@@ -59,10 +52,9 @@ export class CloudFileBackfillService {
     this.#deps = deps;
   }
 
-  /** `isRetried` is for the files of a turn that has just ended. If their downloads fail, they are tried again. */
-  enqueueBlocks(conversationId: string, blocks: readonly ChatBlock[], isRetried = false): void {
+  enqueueBlocks(conversationId: string, blocks: readonly ChatBlock[]): void {
     for (const { url = '', name = '' } of blocks.filter(isPendingRemoteFileBlock)) {
-      this.enqueue(conversationId, url.trim(), name, isRetried);
+      this.enqueue(conversationId, url.trim(), name);
     }
   }
 
@@ -70,13 +62,12 @@ export class CloudFileBackfillService {
     this.enqueueBlocks(conversationId, this.#deps.store.listRemoteFileBlocks(conversationId));
   }
 
-  enqueue(conversationId: string, url: string, rawName: string, isRetried = false): void {
+  enqueue(conversationId: string, url: string, rawName: string): void {
     const state = this.#state;
-    if (!url || state.failed.has(url) || state.active.has(url)) return;
+    if (!url || state.failed.has(url) || isActive(state, url)) return;
     if (state.rejectedUrls.has(url)) return this.#applyRejected(url);
     if (this.#applyKnownCopy(url)) return;
-    state.active.add(url);
-    state.queue.push({ conversationId, url, fileName: sanitizeFileName(rawName), isRetried });
+    state.queue.push({ name: sanitizeFileName(rawName), url, sessionId: conversationId });
     void this.#drain(state);
   }
 
@@ -102,6 +93,16 @@ export class CloudFileBackfillService {
     schedule(0);
   }
 
+  /** For a file of a running turn. The download goes on if the turn ends first, and is repeated if it fails. */
+  async fetch(file: CloudFileModerationInput): Promise<DownloadOutcome> {
+    const state = this.#state;
+    const { url, name, sessionId } = file;
+    state.queue = state.queue.filter((queued) => queued.url !== url);
+    const outcome = await (state.running.get(url) ?? this.#download(state, file, '开始下载 '));
+    if (outcome.kind === 'failed' && !isLinkExpired(outcome.status)) this.scheduleRetry(sessionId, url, name);
+    return outcome;
+  }
+
   /** Downloads now, even after an earlier failure. The file is moderated like any other. */
   async forceDownload(conversationId: string, rawUrl: string, rawName: string): Promise<CloudDownloadResult> {
     const state = this.#state;
@@ -111,13 +112,23 @@ export class CloudFileBackfillService {
     state.failed.delete(url);
     const path = this.#applyKnownCopy(url);
     if (path) return { ok: true, path };
-    if (state.active.has(url)) return { ok: false, error: DOWNLOAD_RUNNING_TEXT };
-    state.active.add(url);
-    return this.#process(state, { conversationId, url, fileName: sanitizeFileName(rawName) }, true);
+    if (isActive(state, url)) return { ok: false, error: DOWNLOAD_RUNNING_TEXT };
+    const file = { name: sanitizeFileName(rawName), url, sessionId: conversationId };
+    const outcome = await this.#download(state, file, '重新下载 ');
+    switch (outcome.kind) {
+      case 'local':
+        return { ok: true, path: outcome.path };
+      case 'rejected':
+        return { ok: false, error: REJECTED_FILE_TEXT };
+      case 'stale':
+        return { ok: false, error: DOWNLOAD_CANCELED };
+      case 'failed':
+        return { ok: false, error: outcome.error, ...(outcome.status && { status: outcome.status }) };
+    }
   }
 
   reset(): void {
-    this.#state.queue.length = 0;
+    this.#state.queue = [];
     for (const timer of this.#state.retryLadder.values()) clearTimeout(timer);
     this.#state = new Generation();
   }
@@ -125,59 +136,52 @@ export class CloudFileBackfillService {
   async #drain(state: Generation): Promise<void> {
     if (state.isDraining) return;
     state.isDraining = true;
-    for (let item = state.queue.shift(); item; item = state.queue.shift()) await this.#process(state, item, false);
+    for (let file = state.queue.shift(); file; file = state.queue.shift()) {
+      const { url, name } = file;
+      const isVideoFile = isVideo(name);
+      const outcome = await this.#download(state, file, isVideoFile ? '视频补下载（隔离区）' : '开始补下载 ');
+      if (outcome.kind !== 'failed') continue;
+      state.failed.add(url);
+      const failure = `${isVideoFile ? '视频' : ''}补下载失败（本会话不再重试）`;
+      this.#warn(`${failure}${stripUrlSecrets(url)}: ${outcome.error}`);
+    }
     state.isDraining = false;
   }
 
-  /** Never throws. */
-  async #process(state: Generation, item: Item, isForced: boolean): Promise<CloudDownloadResult> {
-    const { conversationId, url, fileName: name } = item;
-    const video = isVideo(name);
-    const start = isForced ? '重新下载 ' : video ? '视频补下载（隔离区）' : '开始补下载 ';
-    const fail = (error: string, status?: number): CloudDownloadResult => {
-      if (!isForced) {
-        state.failed.add(url);
-        const isRetried = item.isRetried && !isLinkExpired(status);
-        const end = isRetried ? '' : '（本会话不再重试）';
-        this.#warn(`${video ? '视频' : ''}补下载失败${end}${stripUrlSecrets(url)}: ${error}`);
-        if (isRetried) this.scheduleRetry(conversationId, url, name);
-      }
-      return { ok: false, error, ...(status && { status }) };
-    };
-    try {
-      const outcome = await downloadModerated({
-        file: { name, url, sessionId: conversationId },
-        destDir: this.#deps.destDir(conversationId),
-        moderate: (file) => this.#moderate(file),
-        download: (request) => {
-          this.#info(`${start}${stripUrlSecrets(url)} → ${request.destDir}`);
-          return this.#deps.downloader(request);
-        },
-        isStale: () => state !== this.#state,
-      });
-      switch (outcome.kind) {
-        case 'stale':
-          return { ok: false, error: DOWNLOAD_CANCELED };
-        case 'failed':
-          return fail(outcome.error, outcome.status);
-        case 'not-promoted':
-          state.failed.add(url);
-          this.#warn(`视频提升落盘失败 ${stripUrlSecrets(url)}: ${errorMessage(outcome.cause)}`);
-          return { ok: false, error: PROMOTE_FAILED_TEXT };
-        case 'rejected':
-          state.rejectedUrls.add(url);
-          this.#info(`${video ? '视频风控 REJECT，删除隔离文件' : '文件风控 REJECT，不下载'} ${stripUrlSecrets(url)}`);
-          this.#applyRejected(url);
-          return { ok: false, error: REJECTED_FILE_TEXT };
-        case 'local':
-          this.#applyLocal(url, outcome.path);
-          return { ok: true, path: outcome.path };
-      }
-    } catch (error) {
-      return fail(failureText(error));
-    } finally {
-      state.active.delete(url);
+  /** Never rejects. `start` is what the log says first. */
+  #download(state: Generation, file: CloudFileModerationInput, start: string): Promise<DownloadOutcome> {
+    const { url } = file;
+    const running = this.#process(state, file, start)
+      .catch((error): DownloadOutcome => ({ kind: 'failed', error: failureText(error) }))
+      .finally(() => state.running.delete(url));
+    state.running.set(url, running);
+    return running;
+  }
+
+  async #process(state: Generation, file: CloudFileModerationInput, start: string): Promise<DownloadOutcome> {
+    const { url } = file;
+    const outcome = await downloadModerated({
+      file,
+      destDir: this.#deps.destDir(file.sessionId),
+      moderate: (input) => this.#moderate(input),
+      download: (request) => {
+        this.#info(`${start}${stripUrlSecrets(url)} → ${request.destDir}`);
+        return this.#deps.downloader(request);
+      },
+      isStale: () => state !== this.#state,
+    });
+    if (outcome.kind === 'local') this.#applyLocal(url, outcome.path);
+    if (outcome.kind === 'failed' && outcome.cause)
+      this.#warn(`视频提升落盘失败 ${stripUrlSecrets(url)}: ${errorMessage(outcome.cause)}`);
+    if (outcome.kind === 'rejected') {
+      state.rejectedUrls.add(url);
+      const isVideoFile = isVideo(file.name, file.mimeType);
+      this.#info(
+        `${isVideoFile ? '视频风控 REJECT，删除隔离文件' : '文件风控 REJECT，不下载'} ${stripUrlSecrets(url)}`,
+      );
+      this.#applyRejected(url);
     }
+    return outcome;
   }
 
   async #moderate(file: CloudFileModerationInput): Promise<FileVerdict> {
@@ -222,3 +226,6 @@ export class CloudFileBackfillService {
     this.#deps.logger?.warn(`[cloud-file-backfill] ${text}`);
   }
 }
+
+const isActive = ({ queue, running }: Generation, url: string) =>
+  running.has(url) || queue.some((file) => file.url === url);

@@ -2,7 +2,7 @@ import { type RiskControlService, riskFileKind } from '#core/account';
 import { type CloudDownloadResult, type DownloadCloudFile, moveToFreeName } from '#core/drive';
 import { discardQuarantinedFile, riskPendingDir, sweepRiskPendingDir } from './quarantine.ts';
 
-export const PROMOTE_FAILED_TEXT = '文件落盘失败';
+const PROMOTE_FAILED_TEXT = '文件落盘失败';
 
 export type FileVerdict = 'accept' | 'reject';
 
@@ -31,8 +31,8 @@ export interface ModeratedDownload {
 export type DownloadOutcome =
   | { kind: 'local'; path: string }
   | { kind: 'rejected' | 'stale' }
-  | { kind: 'failed'; error: string; status?: number }
-  | { kind: 'not-promoted'; cause: unknown };
+  /** `cause` is set if the file is here but couldn't leave the quarantine. */
+  | { kind: 'failed'; error: string; status?: number; cause?: unknown };
 
 export const isVideo = (name: string, mimeType?: string) => riskFileKind(name, mimeType) === 'video';
 
@@ -67,7 +67,7 @@ export async function downloadModerated(job: ModeratedDownload): Promise<Downloa
   try {
     return outcomeOf({ ok: true, path: await moveToFreeName(quarantined.path, destDir, file.name) });
   } catch (cause) {
-    return discard({ kind: 'not-promoted', cause });
+    return discard({ kind: 'failed', error: PROMOTE_FAILED_TEXT, cause });
   }
 }
 

@@ -37,8 +37,6 @@ export class CloudActiveTask {
   readonly files: FileBlock[] = [];
   /** The files that aren't here yet, as the cloud names them. */
   readonly pendingFiles = new Map<FileBlock, Promise<void>>();
-  /** Aborted with the turn's end. */
-  readonly downloads = new AbortController();
   readonly seenFileIds = new Set<string>();
   readonly references: ReferenceItem[] = [];
   readonly seenReferences = new Set<string>();

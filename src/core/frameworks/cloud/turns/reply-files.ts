@@ -1,14 +1,9 @@
-import { type DownloadCloudFile, isLinkExpired, sanitizeFileName } from '#core/drive';
+import { isLinkExpired, sanitizeFileName } from '#core/drive';
 import { isReportImageArtifact } from '#core/reports';
 import type { FileBlock } from '#shared/chat/chat';
 import { type Fields, textOf } from '#shared/lib/fields';
-import {
-  type CloudFileModerationInput,
-  type CloudFileModerator,
-  PROMOTE_FAILED_TEXT,
-  downloadModerated,
-  isVideo,
-} from '../files/moderated-download.ts';
+import type { CloudFileBackfillService } from '../files/backfill.ts';
+import type { DownloadOutcome } from '../files/moderated-download.ts';
 import { REJECTED_FILE } from '../store/file-locality.ts';
 import type { CloudActiveTask } from './active-task.ts';
 import type { RunningTurns, TurnDeps } from './running-turns.ts';
@@ -17,8 +12,7 @@ const SANDBOX_UPGRADE_TEXT = '云测沙箱版本较低，无法完成文件回�
 
 export interface ReplyFileDeps extends TurnDeps {
   turns: RunningTurns;
-  downloadCloudFile?: DownloadCloudFile;
-  fileModerator?: CloudFileModerator;
+  files?: Pick<CloudFileBackfillService, 'fetch'>;
 }
 
 /** Reports, moderates and downloads a file of an answer. A file that fails never fails the turn. */
@@ -52,55 +46,20 @@ export function handleFilePart(deps: ReplyFileDeps, task: CloudActiveTask, file:
     taskId: fileId,
     fileType: /\.([^.]*)$/.exec(name)?.[1]?.toLowerCase(),
   });
-  const { downloadCloudFile } = deps;
-  if (!downloadCloudFile) return emit(failure(url, '下载实现不可用'));
-
-  const { signal } = task.downloads;
-  const download: DownloadCloudFile = (request) => downloadCloudFile({ ...request, signal });
+  if (!deps.files) return emit(failure(url, '下载实现不可用'));
   const input = { name, url, ...(mimeType && { mimeType }), sessionId: conversationId, interactionId: taskId };
-  const crashed = () => failure(url, isVideo(name, mimeType) ? '下载器异常' : undefined);
-  task.pendingFiles.set(pending, fetchFile(deps, download, input, signal).catch(crashed).then(emit));
+  task.pendingFiles.set(
+    pending,
+    deps.files.fetch(input).then((outcome) => emit(stateOf(url, outcome))),
+  );
 }
 
-async function fetchFile(
-  deps: ReplyFileDeps,
-  download: DownloadCloudFile,
-  file: CloudFileModerationInput,
-  ended: AbortSignal,
-): Promise<Partial<FileBlock>> {
-  const { store } = deps;
-  const { url, sessionId: conversationId } = file;
-  const outcome = await downloadModerated({
-    file,
-    destDir: store.filesDir(conversationId),
-    download,
-    moderate: (input) => moderateFile(deps, input),
-    // The backfill has taken over.
-    isStale: () => ended.aborted,
-  });
-  switch (outcome.kind) {
-    case 'local':
-      // After a user switch the store holds another user's conversations, and must not learn of this file.
-      if (store.get(conversationId)) store.recordCloudFileLocal(url, outcome.path);
-      return { url: outcome.path, sourceUrl: url };
-    case 'rejected':
-      return { sourceUrl: url, ...REJECTED_FILE };
-    case 'failed':
-      return failure(url, outcome.error, outcome.status);
-    default:
-      return failure(url, PROMOTE_FAILED_TEXT);
-  }
+function stateOf(url: string, outcome: DownloadOutcome): Partial<FileBlock> {
+  if (outcome.kind === 'local') return { url: outcome.path, sourceUrl: url };
+  if (outcome.kind === 'rejected') return { sourceUrl: url, ...REJECTED_FILE };
+  return outcome.kind === 'failed' ? failure(url, outcome.error, outcome.status) : { url };
 }
 
-async function moderateFile({ fileModerator }: ReplyFileDeps, file: CloudFileModerationInput) {
-  try {
-    return (await fileModerator?.(file)) ?? 'accept';
-  } catch {
-    return 'accept';
-  }
-}
-
-function failure(url: string, errorMessage: string | undefined, status?: number): Partial<FileBlock> {
-  const fileError = isLinkExpired(status) ? 'link-expired' : 'download-failed';
-  return { url, isError: true, fileError, ...(errorMessage && { errorMessage }) };
+function failure(url: string, errorMessage: string, status?: number): Partial<FileBlock> {
+  return { url, isError: true, fileError: isLinkExpired(status) ? 'link-expired' : 'download-failed', errorMessage };
 }

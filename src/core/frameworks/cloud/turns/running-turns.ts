@@ -73,7 +73,6 @@ export class RunningTurns {
   forget(task: CloudActiveTask): boolean {
     if (!this.isRunning(task)) return false;
     this.#active.delete(task.conversationId);
-    task.downloads.abort();
     this.#deps.conn.discardInFlight(task.taskId);
     this.#droppedTaskIds.add(task.taskId);
     const [oldest] = this.#droppedTaskIds;
@@ -123,7 +122,7 @@ export class RunningTurns {
     this.#complete(task);
   }
 
-  /** Stores the answer. Files that aren't here yet are left to the backfill, since a large one may take minutes. */
+  /** Stores the answer. A file that isn't here yet takes its place once it is, since a large one may take minutes. */
   #complete(task: CloudActiveTask): void {
     const late = [...task.pendingFiles.keys()];
     if (!this.forget(task)) return;
