@@ -488,21 +488,18 @@ test('a failed save leaves the file as it was, and keeps the changes and the tab
   await discard('失败.docx');
 });
 
-test('what is typed until the question about changes comes up is the next message', async () => {
+test('the question about changes waits until the user pauses, and what they type meanwhile is the next message', async () => {
   await files.open('计划.docx', richDocument(paragraph('计划')));
   await append('计划', '1');
   const input = page.getByRole('textbox', { name: '任务描述' });
   await input.click();
   await page.keyboard.insertText('列出');
-  // In one step, because the dialog takes the focus.
-  await input.evaluate((element) => {
-    element.dispatchEvent(new KeyboardEvent('keydown', { key: 'Enter', bubbles: true, cancelable: true }));
-    document.execCommand('insertText', false, '接着');
-  });
+  await page.keyboard.press('Enter');
+  await page.keyboard.type('then check the table ', { delay: 30 });
   await question().getByRole('button', { name: '不保存' }).click();
   await page.getByTestId('chat-user').filter({ hasText: '列出' }).waitFor();
-  expect(await page.getByTestId('chat-user').last().textContent()).not.toContain('接着');
-  expect(await input.textContent()).toBe('接着');
+  expect(await page.getByTestId('chat-user').last().textContent()).not.toContain('then');
+  expect(await input.textContent()).toBe('then check the table ');
   await input.fill('');
   await discard('计划.docx');
 });

@@ -6,18 +6,17 @@ import { useAppStore } from '../store/index.ts';
 import { Button } from '../ui/button.tsx';
 import { MessageModal } from '../ui/message-modal.tsx';
 import { NoticeModal } from '../ui/notice-modal.tsx';
-import { useTypedKeysIgnored } from '../ui/use-typed-keys-ignored.ts';
+import { useTypingPause } from '../ui/use-typing-pause.ts';
 
 /** Shows why a message could not be sent. */
 export function ChatSendNotice() {
   const notice = useAppStore((state) => state.chatSendNotice);
   const needsPoints = useAppStore((state) => state.chatSendNoticeCode === INSUFFICIENT_BALANCE_CODE);
   const clearChatSendNotice = useAppStore((state) => state.clearChatSendNotice);
-  const isOpen = !!notice;
-  useTypedKeysIgnored(isOpen);
+  const isOpen = useTypingPause(!!notice);
   // The message is back in the composer, where the user can change it.
   useEffect(() => (isOpen ? focusComposer : undefined), [isOpen]);
-  if (!notice) return null;
+  if (!notice || !isOpen) return null;
   if (!needsPoints) return <NoticeModal text={notice} onClose={clearChatSendNotice} />;
 
   function buy(): void {

@@ -113,6 +113,8 @@ export async function settleUnsavedFiles(paths: readonly string[], question?: Qu
   const tabs = Object.entries(useUnsavedTabs.getState());
   const tabIds = tabs.flatMap(([id, tab]) => (isUsed(id, tab) ? [id] : []));
   if (tabIds.length === 0) return true;
+  // Enter came again before the question has opened.
+  if (useWaitingFileUse.getState().use) return false;
   const mayProceed = await new Promise<boolean>((answer) => useWaitingFileUse.setState({ use: { tabIds, answer } }));
   useWaitingFileUse.setState({ use: undefined });
   for (const id of mayProceed ? tabIds : []) {

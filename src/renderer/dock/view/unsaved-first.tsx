@@ -1,5 +1,6 @@
 import { type ReactNode, useState } from 'react';
 import { useUnsavedTabs, useWaitingFileUse } from '../../store/unsaved-tabs.ts';
+import { useTypingPause } from '../../ui/use-typing-pause.ts';
 import { closeOrphanedDock, dockKeyOf, useDockStore, useOrphanedDocks } from '../index.ts';
 import { UnsavedDialog } from './unsaved-dialog.tsx';
 
@@ -21,7 +22,8 @@ export function UnsavedFirst({ taskIds, onCancel, children }: UnsavedFirstProps)
 /** Asks about the unsaved changes of a task that another device has deleted. */
 export function OrphanedDocks() {
   const taskId = useOrphanedDocks(({ taskIds }) => taskIds[0]);
-  if (!taskId) return null;
+  const mayAsk = useTypingPause(taskId !== undefined);
+  if (!taskId || !mayAsk) return null;
   return (
     <UnsavedDialog
       key={taskId}
@@ -43,7 +45,9 @@ function unsavedTabsOf(taskIds: readonly string[] | undefined): string[] {
 /** Asks about unsaved changes before their files are sent, uploaded or shared. */
 export function UnsavedFileQuestion() {
   const use = useWaitingFileUse((state) => state.use);
-  if (!use) return null;
+  // After Enter, the user may go on with the next message.
+  const mayAsk = useTypingPause(use !== undefined);
+  if (!use || !mayAsk) return null;
   return (
     <UnsavedDialog
       tabIds={use.tabIds}
