@@ -436,13 +436,14 @@ test('an upload that the cloud fails says why and keeps the draft, and sending i
   await page.keyboard.type('汇总');
   await drop('拖入.txt');
   await page.getByTestId('composer-upload-error').filter({ hasText: '拖入.txt' }).waitFor();
-  await press('Enter');
-  await page.getByRole('alert').filter({ hasText: '文件上传失败：' }).waitFor();
   await audit('failed upload');
+  await press('Enter');
+  await page.getByRole('dialog').getByText('任务没有开始，内容保留在「新建任务」里').waitFor();
+  await press('Enter');
+  await page.getByTestId('home-page').waitFor();
   expect(await input().textContent()).toContain('汇总');
 
   control.isUploadBroken = false;
-  await input().focus();
   await press('Enter');
   await page.getByTestId('chat-user').filter({ hasText: '汇总' }).getByText('拖入.txt').waitFor();
 });

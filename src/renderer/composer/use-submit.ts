@@ -1,21 +1,11 @@
 import { useLayoutEffect, useRef } from 'react';
 import { useNavigate } from 'react-router-dom';
-import type { NamedPath } from '#shared/bridge/files';
 import { friendlyIpcErrorMessage } from '../bridge/errors.ts';
-import {
-  type ComposerDraft,
-  type UploadStates,
-  canSubmit,
-  EMPTY_DRAFT,
-  fileKey,
-  filesOf,
-  joinDrafts,
-} from '../chat-model/composer-draft.ts';
+import { type ComposerDraft, canSubmit, EMPTY_DRAFT, filesOf, joinDrafts } from '../chat-model/composer-draft.ts';
 import { settleFilesOf } from '../store/cloud-task-files.ts';
 import { composerDraftKey, followUpDraftKey } from '../store/composer-drafts.ts';
 import { showToast, useAppStore } from '../store/index.ts';
-import { without } from '../store/records.ts';
-import { uploadFailureNotice, uploadsToRepeat } from '../store/uploads.ts';
+import { areUploadsSettled, uploadFailureNotice } from '../store/uploads.ts';
 import { useAction } from '../ui/use-action.ts';
 import type { EditorRef } from './editing-surface.tsx';
 import { draftOf, enqueueFromComposer, sendFollowUp, startConversation } from './submission.ts';
@@ -69,27 +59,14 @@ export function useSubmit(editor: EditorRef, conversationId: string | undefined,
     followUps.current.push(key);
   }
 
-  function repeatUploads(failed: NamedPath[]): Promise<UploadStates> {
-    const { updateComposerDraft, resolveUploads } = useAppStore.getState();
-    clearError();
-    // A file without a state is uploaded.
-    updateComposerDraft(composerDraftKey(conversationId), (draft) => ({
-      ...draft,
-      uploadStates: failed.reduce((states, { path }) => without(states, fileKey(path)), draft.uploadStates),
-    }));
-    return resolveUploads(failed, {}, conversationId);
-  }
-
   /** Resolves once the message has left the composer, without waiting for a new task. */
   async function submit(): Promise<void> {
     const draft = draftOf(conversationId);
     if (!canSubmit(draft)) return;
-    const failed = uploadsToRepeat(filesOf(draft), draft.uploadStates);
-    const states = failed.length > 0 ? await repeatUploads(failed) : undefined;
-    const notice = uploadFailureNotice(filesOf(draft), { ...draft.uploadStates, ...states });
+    // The send repeats a failed upload, unless the file can't be uploaded at all.
+    const settled = filesOf(draft).filter((file) => areUploadsSettled([file], draft.uploadStates));
+    const notice = uploadFailureNotice(settled, draft.uploadStates);
     if (notice) return showError(notice);
-    // The user may have gone on writing meanwhile, or have sent it.
-    if (states && contentOf(draftOf(conversationId)) !== contentOf(draft)) return;
     clearError();
     const { text, dockElements } = draft;
     const question = { text, dockElements, files: filesOf(draft) };

@@ -97,14 +97,6 @@ export function areUploadsSettled(files: NamedPath[], states: UploadStates): boo
   return files.every(({ path }) => isSettled(states[fileKey(path)]));
 }
 
-/** The failed uploads for which another attempt may help. */
-export function uploadsToRepeat(files: NamedPath[], states: UploadStates): NamedPath[] {
-  return files.filter(({ path }) => {
-    const state = states[fileKey(path)];
-    return state?.status === 'failed' && !isSettled(state);
-  });
-}
-
 /** Explains the first failed upload, if there is one. */
 export function uploadFailureNotice(files: NamedPath[], states: UploadStates): string | undefined {
   for (const { name, path } of files) {
