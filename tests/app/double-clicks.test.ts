@@ -126,6 +126,25 @@ test.each<[string, () => Promise<void>]>([
   await act();
 });
 
+test('quick clicks remove one domain each, and nothing else', async () => {
+  await button('设置').click();
+  await button('安全中心').click();
+  await page.getByRole('switch', { name: '沙箱' }).check();
+  const list = (name: string) => page.getByRole('list', { name });
+  for (const name of ['允许访问的域名', '禁止访问的域名'])
+    for (const domain of ['a.example', 'bb.example', 'ccc.example']) {
+      await page.getByRole('textbox', { name }).fill(domain);
+      await page.keyboard.press('Enter');
+    }
+  const remove = list('允许访问的域名').getByRole('button').first();
+  await clickQuickly(remove, [1, 2]);
+  expect(await list('允许访问的域名').innerText()).toBe('ccc.example');
+  await clickQuickly(remove, [1, 2, 3]);
+  await list('允许访问的域名').waitFor({ state: 'detached' });
+  expect(await list('禁止访问的域名').getByRole('listitem').count()).toBe(3);
+  await dialog('设置').getByRole('button', { name: '关闭', exact: true }).click();
+});
+
 test('quick clicks on the mode all count', async () => {
   await button('新建任务').click();
   // As with more categories, which fill the width and leave the button in its place.

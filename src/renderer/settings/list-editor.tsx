@@ -122,7 +122,7 @@ function ListEditor({
                 type="button"
                 title={t('sandbox.remove')}
                 aria-label={`${t('sandbox.remove')} ${item}`}
-                data-series="remove-item"
+                data-series={id}
                 onClick={() => onChange(items.filter((other) => other !== item))}
               >
                 <X />
