@@ -1,4 +1,3 @@
-import { DEFAULT_SESSION_PERMISSION } from '#shared/chat/permission';
 import {
   canSubmit,
   type ComposerDraft,
@@ -53,7 +52,7 @@ export async function startConversation(followUps: readonly string[]): Promise<s
   function restoreChoices(): void {
     if (pendingExpert && !useExpertStore.getState().pendingExpert) setPendingExpert(pendingExpert);
     const { permissionProfile, setPermissionProfile } = useAppStore.getState();
-    const isUnused = permissionProfile === DEFAULT_SESSION_PERMISSION && isDraftEmpty(draftOf(undefined));
+    const isUnused = permissionProfile === state.usualPermissionProfile && isDraftEmpty(draftOf(undefined));
     if (isUnused) setPermissionProfile(state.permissionProfile);
   }
   // Also in the cloud, which has no experts: the choice was for this task.

@@ -13,7 +13,11 @@ import { createHistorySlice, type HistorySlice } from './history.ts';
 import { createLifecycleSlice, type LifecycleSlice } from './lifecycle.ts';
 import { createModelsSlice, MODEL_KEY, type ModelsSlice } from './models.ts';
 import { createNewConversationSlice, type NewConversationSlice } from './new-conversation.ts';
-import { createPermissionProfileSlice, type PermissionProfileSlice } from './permission-profile.ts';
+import {
+  createPermissionProfileSlice,
+  type PermissionProfileSlice,
+  USUAL_PERMISSION_KEY,
+} from './permission-profile.ts';
 import { createQuestionsSlice, type QuestionsSlice } from './questions.ts';
 import { createQueueSlice, type QueueSlice } from './queue.ts';
 import { createRoundCostsSlice, ROUND_COST_STORAGE_KEY, type RoundCostsSlice } from './round-costs.ts';
@@ -57,6 +61,7 @@ export const CHAT_STORAGE_KEYS = [
   WORKSPACE_CHOICE_KEY,
   MODEL_KEY,
   ENVIRONMENT_KEY,
+  USUAL_PERMISSION_KEY,
   ROUND_COST_STORAGE_KEY,
   SESSION_RUN_OUTCOME_KEY,
   ASKED_EXPERTS_KEY,

@@ -32,7 +32,7 @@ function describeNotice(notice: TaskNotice): string {
   return `${task}的文件夹已不在原处，可能被改名或移走。${advice}`;
 }
 
-export function createCronChatSlice({ zarn, windowStorage, get, user, showToast }: StoreContext): CronChatSlice {
+export function createCronChatSlice({ zarn, windowStorage, get, set, user, showToast }: StoreContext): CronChatSlice {
   // Stamping a task is itself announced as a change.
   const stamping = new SerialQueue();
   zarn.cron.onChanged(() => void stamping.run(stampCronJobsFromChatCapture));
@@ -71,6 +71,8 @@ export function createCronChatSlice({ zarn, windowStorage, get, user, showToast 
       const capture: CronChatCapture = { scope, baselineIds: tasks.map(({ id }) => id), startedAt: Date.now() };
       writeStored(windowStorage, CRON_CHAT_CAPTURE_KEY, capture);
       get().beginNewConversation({ keepEnvironment: true });
+      // A scheduled task would keep full access for good, so it isn't taken over from another draft.
+      set(({ usualPermissionProfile }) => ({ permissionProfile: usualPermissionProfile }));
       get().setComposerPrefill(CRON_CHAT_INPUT_PREFIX);
     },
   };

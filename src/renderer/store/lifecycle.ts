@@ -3,6 +3,7 @@ import { readAskedExperts } from './asked-experts.ts';
 import type { StoreContext } from './context.ts';
 import { readModelSelection } from './models.ts';
 import { joinOpenTurns } from './open-turns.ts';
+import { readUsualPermission } from './permission-profile.ts';
 import { readCostMap } from './round-costs.ts';
 import { joinTexts, RETRY_MS } from './unsent-texts.ts';
 import { readWorkspaceChoice } from './workspace-choice.ts';
@@ -53,7 +54,10 @@ export function createLifecycleSlice(context: StoreContext, initialState: () => 
   return {
     lacksSavedTexts: false,
     async init() {
+      const usualPermissionProfile = readUsualPermission(storage);
       set({
+        usualPermissionProfile,
+        permissionProfile: usualPermissionProfile,
         roundCosts: readCostMap(storage),
         askedExperts: readAskedExperts(storage),
         model: readModelSelection(storage),

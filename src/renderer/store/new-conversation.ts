@@ -43,9 +43,9 @@ export function createNewConversationSlice(context: StoreContext): NewConversati
     const { expertId, expertType, devuMode = get().devuMode } = options;
     timing.startSendTiming();
     get().clearActiveConversation();
-    // The next task starts with the default. It may be sent before this one exists.
-    const { permissionProfile } = get();
-    set({ permissionProfile: DEFAULT_SESSION_PERMISSION });
+    // The next task may be sent before this one exists.
+    const { permissionProfile: chosenProfile, usualPermissionProfile } = get();
+    set({ permissionProfile: usualPermissionProfile });
     const { plannedEnvironment, pendingEnvironment = plannedEnvironment, enterEnvironment } = get();
     // The core creates the conversation in whichever environment it has reached.
     if (pendingEnvironment) await enterEnvironment(pendingEnvironment);
@@ -70,6 +70,8 @@ export function createNewConversationSlice(context: StoreContext): NewConversati
 
     const { id } = created;
     const { workspaces, recentWorkspaceIds, stagedConversations } = get();
+    // The composer offers no choice for a task in the cloud.
+    const permissionProfile = group === '云端' ? DEFAULT_SESSION_PERMISSION : chosenProfile;
     const binding = { workspaceId, permissionProfile, model };
     bindings().bind(id, binding);
     const row = { devuMode, ...created, group, ...binding, ...(expertId && { expertId, expertType }) };

@@ -206,6 +206,31 @@ describe('a turn', () => {
     expect(profiles).toEqual(['full_access', 'default']);
   });
 
+  it('has the permissions that the user last chose for new tasks, but never those of another user or full access', async () => {
+    const { core, storage, state, userSwitch } = await openWindow();
+    const profileOf = async () => {
+      const id = await state().newConversation('整理');
+      await state().sendMessage('开始', {}, {}, id);
+      return core.lastTurn(id).options.permissionProfile;
+    };
+    state().setPermissionProfile('auto_approve');
+    expect([await profileOf(), await profileOf()]).toEqual(['auto_approve', 'auto_approve']);
+    state().setPermissionProfile('full_access');
+    expect([await profileOf(), await profileOf()]).toEqual(['full_access', 'auto_approve']);
+
+    state().setPermissionProfile('full_access');
+    await state().startCronChatCreate('my-pc');
+    expect(state().permissionProfile).toBe('auto_approve');
+    await state().setEnvironment('云端');
+    expect(await profileOf()).toBe('default');
+    await state().setEnvironment('本地');
+
+    state().setPermissionProfile('full_access');
+    expect((await openWindow(core, storage)).state().permissionProfile).toBe('auto_approve');
+    await userSwitch.switchTo('another');
+    expect(state().permissionProfile).toBe('default');
+  });
+
   it('keeps its files and model if the user opens a cloud task while the agent is starting', async () => {
     const { core, state } = await openWindow();
     core.models = [{ id: 'large', label: '大' }];
