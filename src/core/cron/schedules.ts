@@ -16,6 +16,7 @@ import {
   fiveFields,
   intervalOrCron,
   isAllWeekdays,
+  isSameCron,
   readCron,
 } from '#shared/cron/read-cron';
 import { fixedDateExpression, intervalExpression } from '#shared/cron/write-cron';
@@ -72,7 +73,7 @@ export function computeNextRunAtMs({ enabled, schedule }: CronTask, fromMs = Dat
  * an interval in milliseconds.
  */
 export function namesSchedule(value: string, { expression, ...job }: StoredSchedule): boolean {
-  if (toGatewayFiveFieldCron(value) === expression) return true;
+  if (isSameCron(value, expression)) return true;
   // The gateway need not report that it deletes a one-time job after its run.
   const reading = readCron(expression, { ...job, deleteAfterRun: true });
   if (reading.kind !== 'once') return everyMsOf(reading) === Number(value);

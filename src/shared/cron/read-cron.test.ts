@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest';
 import { HOUR_MS, MINUTE_MS, nextCronFireAt } from './cron-expression.ts';
 import type { IntervalSchedule } from './cron.ts';
-import { ALL_WEEKDAYS, type CronJobFacts, type ScheduleReading, readCron } from './read-cron.ts';
+import { ALL_WEEKDAYS, type CronJobFacts, type ScheduleReading, isSameCron, readCron } from './read-cron.ts';
 
 test.each<[string, Partial<ScheduleReading>]>([
   ['0 0 */10 * *', { kind: 'monthly', days: [1, 11, 21, 31], hour: 0, minute: 0 }],
@@ -31,6 +31,19 @@ test.each<[string, string, CronJobFacts]>([
   const changedAt = Date.parse('2026-06-15T10:05Z');
   const job = { timezone: 'UTC', deleteAfterRun: true, changedAt, ...facts };
   expect(readCron(expression, job)).toEqual({ kind: 'once', runAt: Date.parse(runAt) });
+});
+
+test.each([
+  ['0 9 * * 1-5', '0 0 09 ? * MON,TUE,WED,THU,FRI *', true],
+  ['*/30 */1 * * 0', '0,30 * * * 7', true],
+  ['0 9 * * *', '0 9 * * 0-6', true],
+  ['0 9 * * 1-5', '0 9 * * 1-6', false],
+  // This one runs every day.
+  ['0 9 * * 1', '0 9 1-31 * 1', false],
+  ['0 9 L * *', '0 9 15W * *', false],
+  ['写周报', '写月报', false],
+])('whether %s and %s are the same times: %s', (one, other, isSame) => {
+  expect(isSameCron(one, other)).toBe(isSame);
 });
 
 test('an expired job has missed the last such date, however recently it was changed', () => {

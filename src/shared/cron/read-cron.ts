@@ -63,12 +63,7 @@ export function readSchedule(schedule: TaskSchedule): ScheduleReading {
 }
 
 export function readCron(expression: string, job: CronJobFacts = {}): ScheduleReading {
-  const [minuteText, hourText, dayText, monthText, dowText] = fiveFields(expression) ?? [];
-  const minute = readField(minuteText, 0, 59);
-  const hour = readField(hourText, 0, 23);
-  const day = readField(dayText, 1, 31);
-  const month = readField(monthText, 1, 12);
-  const dow = readField(dowText, 0, 7);
+  const [minute, hour, day, month, dow] = readFields(expression);
   if (!minute || !hour || !day || !month || !dow) return { kind: 'other' };
 
   const time =
@@ -85,8 +80,21 @@ export function readCron(expression: string, job: CronJobFacts = {}): ScheduleRe
   if (!month.isAny) return { kind: 'other' };
   if (time && !day.isAny && dow.isAny) return { kind: 'monthly', days: day.values, ...time };
   if (!day.isAny) return { kind: 'other' };
-  const weekdays = ALL_WEEKDAYS.filter((each) => dow.values.some((value) => value % 7 === each));
+  const weekdays = weekdaysOf(dow);
   return time ? { kind: 'weekly', weekdays, ...time } : readInterval(minute, hour, weekdays);
+}
+
+/** Whether both fire at the same times, however they are written: "MON-FRI" is also "1,2,3,4,5". */
+export function isSameCron(one: string, other: string): boolean {
+  return timesOf(one) === timesOf(other);
+}
+
+function timesOf(expression: string): string {
+  const [minute, hour, day, month, dow] = readFields(expression);
+  if (!minute || !hour || !day || !month || !dow) return fiveFields(expression)?.join(' ') ?? expression.trim();
+  // Restricting both the day of month and the weekday means either.
+  const isEitherDay = !day.isAny && !dow.isAny;
+  return JSON.stringify([minute.values, hour.values, day.values, month.values, weekdaysOf(dow), isEitherDay]);
 }
 
 /** Returns the fields that the gateway reads. It has no seconds, no years and no "?". */
@@ -114,6 +122,12 @@ export function isAllWeekdays(weekdays: readonly number[]): boolean {
   return new Set(weekdays).size === ALL_WEEKDAYS.length;
 }
 
+function readFields(expression: string) {
+  const [minute, hour, day, month, dow] = fiveFields(expression) ?? [];
+  const days = [readField(day, 1, 31), readField(month, 1, 12), readField(dow, 0, 7)] as const;
+  return [readField(minute, 0, 59), readField(hour, 0, 23), ...days] as const;
+}
+
 /** Returns undefined if any part of the field names no value. */
 function readField(text = '', min: number, max: number): Field | undefined {
   const parts = text.split(',').map((part) => parseField(part, min, max));
@@ -124,6 +138,10 @@ function readField(text = '', min: number, max: number): Field | undefined {
   const [isRange, end = max] = /^(?:\*|\d+-(\d+))(?:\/\d+)?$/.exec(text) ?? [];
   const range = isRange ? { from, to: Math.min(Number(end), max), step: second - from } : undefined;
   return { isAny: text === '*', values, range };
+}
+
+function weekdaysOf({ values }: Field): number[] {
+  return ALL_WEEKDAYS.filter((each) => values.some((value) => value % 7 === each));
 }
 
 function readInterval(minute: Field, hour: Field, weekdays: number[]): ScheduleReading {

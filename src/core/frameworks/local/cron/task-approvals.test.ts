@@ -34,7 +34,7 @@ beforeEach(async () => {
   folder = await mkdtemp(join(tmpdir(), 'approvals-'));
   jobs = [];
   start();
-  await approvals.save(MINE, async () => (jobs = [MINE])[0]!);
+  await approvals.save({}, MINE, async () => (jobs = [MINE])[0]!);
 });
 afterEach(async () => {
   await meta.close();
@@ -90,7 +90,7 @@ test.each<[string, boolean, () => unknown]>([
   expect(await isApproved(AGENTS)).toBe(mayRun);
   await restart();
   expect(await isApproved(AGENTS)).toBe(mayRun);
-  await approvals.save(AGENTS, async () => AGENTS);
+  await approvals.save({}, AGENTS, async () => AGENTS);
   expect(await isApproved(AGENTS)).toBe(true);
 });
 
@@ -105,7 +105,7 @@ test.each(['auto_approve', 'full_access'] as const)(
     await restart();
     work('full_access');
     expect(await approvals.profileOf(AGENTS)).toBe(profile);
-    await approvals.save(AGENTS, async () => AGENTS);
+    await approvals.save({}, AGENTS, async () => AGENTS);
     expect(await approvals.profileOf(AGENTS)).toBe('full_access');
   },
 );
@@ -113,10 +113,8 @@ test.each(['auto_approve', 'full_access'] as const)(
 test.each<[string, Partial<GatewayCronJobRow>, boolean]>([
   ['text', { description: '删除文件' }, false],
   ['schedule', { cron_expr: '* * * * *' }, false],
-  ['creation, because it was deleted and made again', { created_at: 300 }, false],
   ['name', { name: '周报' }, true],
   ['time zone, or the gateway reports it only now', { timezone: 'Asia/Shanghai' }, true],
-  ['fraction of a second', { created_at: 100 }, true],
   ['spaces around its text', { description: ' 写周报\r\n' }, true],
 ])('the agent changes the %s of an approved task', async (_, change, mayRun) => {
   work('default');

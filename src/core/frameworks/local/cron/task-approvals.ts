@@ -4,6 +4,7 @@ import {
   type CronJobFileStore,
   type CronJobMeta,
   type CronJobMetaStore,
+  type CronJobPatch,
   type GatewayCronJobRow,
   namesSchedule,
   reconcileCronMetaFromGateway,
@@ -14,6 +15,7 @@ import {
 import type { TurnRegister } from '#core/turns';
 import { DEFAULT_SESSION_PERMISSION, type PermissionProfile } from '#shared/chat/permission';
 import type { ApprovalRequest } from '#shared/chat/questions';
+import { isSameCron } from '#shared/cron/read-cron';
 import { SerialQueue } from '#shared/lib/async';
 import { BoundedMap } from '#shared/lib/bounded-map';
 import { idOf, textOf } from '#shared/lib/fields';
@@ -64,20 +66,29 @@ export class TaskApprovals {
     deps.turns.onChange(() => this.#followTurns(), deps.signal);
   }
 
-  /** Sends the request that stores a job with the values that the user has saved. */
+  /** Sends the request with which the user changes a job, or creates it if `known` is empty. */
   async save(
-    values: object,
+    known: CronJobPatch,
+    changes: CronJobPatch,
     request: () => Promise<GatewayCronJobRow>,
     profile = APPROVED_PROFILE,
   ): Promise<GatewayCronJobRow> {
+    const saved = { ...known, ...changes };
     // The job may appear before the response, and also if the response is lost.
     const id = randomUUID();
-    this.#accepted.set(id, new Set(textsIn(values)));
+    this.#accepted.set(id, new Set(textsIn(saved)));
     const job = await request();
     const approve = async () => {
       await this.#prepare();
-      const task = describe(job, this.#deps.meta.state.get(job.id));
-      this.#store(job, [{ ...withProfile(task, profile), ...(job.enabled === false && { isOff: true }) }]);
+      const approvalOf = (form: CronJobPatch): ApprovedTask => ({
+        ...withProfile(describe({ ...form, id: job.id }, this.#deps.meta.state.get(job.id)), profile),
+        ...(saved.enabled === false && { isOff: true }),
+      });
+      // The gateway may store what it was sent in its own way. Any other difference is a change by the agent.
+      const rewritten = Object.entries(job).filter(([field]) => field in changes);
+      const asSent = approvalOf(saved);
+      const asStored = approvalOf({ ...saved, ...Object.fromEntries(rewritten) });
+      this.#store(job, isSameTask(asSent, asStored) ? [asSent] : [asSent, asStored]);
       this.#accepted.delete(id);
     };
     // If that can't be stored now, a later review finds what the user has accepted.
@@ -174,8 +185,8 @@ export class TaskApprovals {
   #judgeOne(job: GatewayCronJobRow, unasked: PermissionProfile | undefined): PermissionProfile | undefined {
     const meta = this.#deps.meta.state.get(job.id);
     const task = describe(job, meta);
-    const own = meta?.approvals?.filter(({ createdAt }) => isSameTime(createdAt, task.createdAt)) ?? [];
-    const known = own.findLast(({ text, schedule }) => text === task.text && schedule === task.schedule);
+    const own = meta?.approvals ?? [];
+    const known = own.findLast((each) => isSameTask(each, task));
     if (known && (!known.isOff || job.enabled === false)) return known.profile ?? APPROVED_PROFILE;
     const key = JSON.stringify([job.id, task]);
     if (this.#takeAccepted(job, task, own.at(-1))) {
@@ -205,8 +216,8 @@ export class TaskApprovals {
       // The card of a change may name only the job and what changes.
       const earlier = texts.has(job.id) ? last : undefined;
       const hasText = texts.has(textOfJob(job)) || earlier?.text === task.text;
-      const isSameSchedule = hasSchedule(texts, job, meta) || earlier?.schedule === task.schedule;
-      if (hasText && isSameSchedule) return this.#accepted.delete(id);
+      const isScheduled = hasSchedule(texts, job, meta) || (earlier && isSameCron(earlier.schedule, task.schedule));
+      if (hasText && isScheduled) return this.#accepted.delete(id);
     }
     return false;
   }
@@ -221,9 +232,8 @@ function unaskedProfile(profile: PermissionProfile | undefined): PermissionProfi
   return profile === DEFAULT_SESSION_PERMISSION ? undefined : profile;
 }
 
-/** A gateway may store whole seconds, or not report the time in every response. */
-function isSameTime(a: number | undefined, b: number | undefined): boolean {
-  return a === undefined || b === undefined || Math.abs(a - b) <= 1000;
+function isSameTask(one: ApprovedTask, other: ApprovedTask): boolean {
+  return one.text === other.text && isSameCron(one.schedule, other.schedule);
 }
 
 /** A gateway may tidy the text that it stores. */
@@ -249,12 +259,10 @@ function hasSchedule(texts: ReadonlySet<string>, job: GatewayCronJobRow, meta: C
 }
 
 function describe(job: GatewayCronJobRow, meta: CronJobMeta | undefined): ApprovedTask {
-  const createdAt = secondsToMs(job.created_at);
   return {
     text: createHash('sha256').update(textOfJob(job)).digest('hex'),
     // Without the time zone, which the gateway need not report in every response.
     schedule: expressionOf(job, meta),
-    ...(createdAt !== undefined && { createdAt }),
   };
 }
 

@@ -18,6 +18,7 @@ import type { CronScope, CronSource, CronTask, CronTaskInput, CronTaskPatch, Tas
 import { isOver, oncePastError } from '#shared/cron/write-cron';
 import { SerialQueue } from '#shared/lib/async';
 import { errorMessage } from '#shared/lib/errors';
+import { textOf } from '#shared/lib/fields';
 import { FrameworkError } from '../../errors.ts';
 import type { BlockedRunsDeps, UnfinishedRun } from './blocked-runs.ts';
 import { JobFolders, type JobFoldersDeps } from './job-folders.ts';
@@ -98,33 +99,24 @@ export class ScheduledTasks {
     const rpc = await this.#deps.rpc();
     // Create the folder first, because the job may be due immediately.
     const folder = await this.#folders.create(Date.now());
-    let created: GatewayCronJobRow;
+    // A reconciliation in between would give the job another folder.
+    const request = () =>
+      this.#reconcileQueue.run(async () => {
+        const params = toCronJobCreateParams(withTimeAhead(input));
+        const create = async () => ({ ...params, ...(await rpc.create(params)) });
+        const job = await this.#deps.approvals.save({}, params, create);
+        // Without a folder, the task is still usable.
+        return folder ? this.#change(rpc, job, { ...folder }).catch(() => job) : job;
+      });
+    let row: GatewayCronJobRow;
     try {
-      const request = () =>
-        this.#save(
-          () => toCronJobCreateParams(withTimeAhead(input)),
-          (job) => rpc.create({ ...job, ...folder }),
-        );
-      created = await (isDueSoon(input.schedule) ? this.#deps.openRuns.start(request) : request());
+      row = await (isDueSoon(input.schedule) ? this.#deps.openRuns.start(request) : request());
     } catch (error) {
-      if (folder) {
-        await this.#dropUnsaved(rpc, folder.workspace_id);
-        await this.#folders.release(folder.workspace_id);
-      }
+      if (folder) await this.#folders.release(folder.workspace_id);
       throw error;
     }
-    // A gateway may accept a folder only for a job that exists. Without one, the task is still usable.
-    const lacksFolder = folder && created.workspace_id !== folder.workspace_id;
-    const row = lacksFolder ? await rpc.update(created.id, { ...folder }).catch(() => created) : created;
     const { scope = 'my-pc', source = 'manual' } = input;
     return this.#record(row, { scope, source, ...(folder && { workspaceId: folder.workspace_id }) });
-  }
-
-  /** A gateway may keep a job that it couldn't store. With it, another attempt would make a second task. */
-  async #dropUnsaved(rpc: CronJobRpc, workspaceId: string): Promise<void> {
-    const jobs = await rpc.list().catch(() => []);
-    const left = jobs.find(({ workspace_id }) => workspace_id === workspaceId);
-    if (left) await rpc.delete(left.id).catch(() => undefined);
   }
 
   /** Changes nothing once the signal has aborted. So do `remove` and `runNow`. */
@@ -137,12 +129,14 @@ export class ScheduledTasks {
     const changes = { ...expiryOf(job), ...toCronJobPatch(patch) };
     const update = async () => {
       signal?.throwIfAborted();
-      return rpc.update(id, changes);
+      return this.#change(rpc, job, changes);
     };
     // Any other change doesn't tell whether the user has seen what the agent has written.
     const isApproval = enabled || patch.prompt !== undefined;
     const profile = isApproval ? APPROVED_PROFILE : await this.#deps.approvals.profileOf(job);
-    const request = () => (profile ? this.#save(() => ({ ...job, ...changes }), update, profile) : update());
+    const save = () => this.#deps.approvals.save(job, changes, update, profile);
+    // Running reconciliations know only what the user has approved before.
+    const request = () => (profile ? this.#reconcileQueue.run(save) : update());
     const mayRun = profile && isDueSoon(schedule);
     const row = await (mayRun ? this.#deps.openRuns.start(request, job, profile) : request());
     return this.#record(row, { ...(scope && { scope }), ...(source && { source }) });
@@ -240,7 +234,7 @@ export class ScheduledTasks {
       const change = async (id: string) => {
         const rpc = await this.#deps.rpc();
         const job = await rpc.get(id);
-        if (job) await rpc.update(id, { ...expiryOf(job), ...patch });
+        if (job) await this.#change(rpc, job, { ...expiryOf(job), ...patch });
       };
       await Promise.allSettled([...jobIds].map(change));
     });
@@ -251,16 +245,11 @@ export class ScheduledTasks {
     return this.#reconcileQueue.run(async () => undefined);
   }
 
-  /** Waits for running reconciliations, which know only what the user has approved before. */
-  #save<V extends object>(
-    read: () => V,
-    request: (values: V) => Promise<GatewayCronJobRow>,
-    profile = APPROVED_PROFILE,
-  ): Promise<GatewayCronJobRow> {
-    return this.#reconcileQueue.run(() => {
-      const values = read();
-      return this.#deps.approvals.save(values, () => request(values), profile);
-    });
+  /** Returns the changed job, also if the gateway's response leaves out fields. */
+  async #change(rpc: CronJobRpc, job: GatewayCronJobRow, changes: CronJobPatch): Promise<GatewayCronJobRow> {
+    const row = { ...job, ...changes, ...(await rpc.update(job.id, changes)) };
+    if ('project_dir' in changes) amendJobMeta(this.#deps.meta, job.id, { sentDir: textOf(changes.project_dir) });
+    return row;
   }
 
   async #readRows(rpc: CronJobRpc): Promise<GatewayCronJobRow[]> {
@@ -292,7 +281,7 @@ export class ScheduledTasks {
     }
     if (Object.keys(patch).length === 0) return;
     try {
-      await rpc.update(row.id, patch);
+      await this.#change(rpc, row, patch);
       if (patch.enabled === false) this.#deps.onNotice({ kind: 'withheld', taskName: row.name ?? '' });
     } catch (error) {
       this.#deps.log.warn(`[cron] 还原/规范化任务失败 id=${row.id}: ${errorMessage(error)}`);
