@@ -6,7 +6,7 @@ import { Button } from '../ui/button.tsx';
 import { Card } from '../ui/page/card-grid.tsx';
 import { CardError } from '../ui/page/catalog.tsx';
 import { Spinner } from '../ui/spinner.tsx';
-import { canInstallItem, usageLabel } from './market-items.ts';
+import { INSTALLED_UNKNOWN, canInstallItem, usageLabel } from './market-items.ts';
 import { DependencyFailure, unreadyText } from './skill-dependencies.tsx';
 import { SkillCardIcon } from './skill-icon.tsx';
 
@@ -58,7 +58,7 @@ function SkillTryButton({ item, record, busy, canInstall, onInstall, onTry }: Ma
   return (
     <Button
       small
-      title={canInstallItem(item) ? label : '该技能暂未提供安装包'}
+      title={!canInstallItem(item) ? '该技能暂未提供安装包' : canInstall ? label : INSTALLED_UNKNOWN}
       aria-label={label}
       disabled={busy || !canInstall}
       onClick={onInstall}

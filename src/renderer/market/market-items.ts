@@ -38,6 +38,9 @@ export function featuredItems(page: MarketPage | undefined): MarketSkill[] {
   return dedupeMarketItems(leading).filter(canInstallItem);
 }
 
+/** Why a skill can't be installed yet, if it has a package. */
+export const INSTALLED_UNKNOWN = '暂时无法读取已安装的技能，请稍候';
+
 export function canInstallItem({ packUrl, supportInstall }: MarketSkill): boolean {
   return Boolean(packUrl) && supportInstall !== false;
 }

@@ -6,7 +6,7 @@ import { Button } from '../ui/button.tsx';
 import { ConfirmModal } from '../ui/confirm-modal.tsx';
 import { DetailModal, ExamplePrompts } from '../ui/page/catalog.tsx';
 import { Spinner } from '../ui/spinner.tsx';
-import { canInstallItem, headingOf, usageLabel } from './market-items.ts';
+import { INSTALLED_UNKNOWN, canInstallItem, headingOf, usageLabel } from './market-items.ts';
 import { DEPENDENCIES_FAILED } from './skill-dependencies.tsx';
 import { SkillCardIcon } from './skill-icon.tsx';
 import styles from './market.module.css';
@@ -44,7 +44,12 @@ export function SkillDetailModal(props: SkillDetailModalProps) {
       </Button>
     </>
   ) : (
-    <Button kind="primary" disabled={busy || !canInstall} onClick={onInstall}>
+    <Button
+      kind="primary"
+      title={canInstall || !canInstallItem(skill) ? undefined : INSTALLED_UNKNOWN}
+      disabled={busy || !canInstall}
+      onClick={onInstall}
+    >
       {busy && <Spinner />}
       {canInstallItem(skill) ? '安装' : '该技能暂未提供安装包'}
     </Button>
