@@ -44,7 +44,7 @@ test('a cloud task is created, renamed, switched off, run and deleted', async ()
     .toMatchObject([{ name: '早盘 [zarn:interval]', enabled: false, schedule: { expr: '0 7-9/1 * * *' } }]);
 
   await card('早盘').getByRole('button', { name: '立即执行' }).click();
-  await page.getByText('已开始执行，结果请看运行记录').waitFor();
+  await page.getByText('已开始执行，结果会推送到任务对话').waitFor();
   await button('全部运行记录').click();
   await history()
     .getByRole('listitem')
@@ -90,6 +90,13 @@ test('the list reads all pages, and a failure shows a hint or keeps the form', a
   control.cloudAgent.cronFault = undefined;
   await save();
   await card('丁').getByText('每2天').waitFor();
+
+  // The switch moves at once, and back if there is no response.
+  control.cloudAgent.cronFault = 'silent';
+  await card('丁').getByRole('switch', { name: '已启用' }).click();
+  await card('丁').getByRole('switch', { name: '已停用' }).waitFor();
+  await card('丁').getByRole('switch', { name: '已启用' }).waitFor({ timeout: 40_000 });
+  control.cloudAgent.cronFault = undefined;
 });
 
 test('the cloud agent creates a task, which fires when it is due', async () => {

@@ -59,9 +59,6 @@ test('a task is created in the dialog, and switched off and on', async () => {
   await editor().getByLabel('任务名称').fill('晨报');
   await pick('小时', '08');
   await pick('分钟', '30');
-  // A look at another kind of schedule changes nothing.
-  await editor().getByText('单次', { exact: true }).click();
-  await editor().getByText('按时间', { exact: true }).click();
   for (const day of ['周六', '周日']) await button(day).click();
   for (const note of ['只在 PelvoDevu 运行时执行', '助手有完全访问权限，不会询问你'])
     await editor().getByText(note).waitFor();
@@ -268,7 +265,7 @@ test('a change of a one-time task that has run meanwhile is refused, and the for
   answer();
   await expect.poll(() => taskNamed('清点'), { timeout: 30_000 }).toBeUndefined();
   await button('保存').click();
-  await editor().getByText('任务已经按原来的内容执行，修改没有保存').waitFor();
+  await editor().getByText('任务的执行时间已过，修改没有保存').waitFor();
   expect(await editor().getByLabel('任务内容').inputValue()).toBe('列出新文件');
   await page.keyboard.press('Escape');
   await button('放弃').click();

@@ -3,7 +3,7 @@ import type { CronTask, TaskSchedule } from '#shared/cron/cron';
 import { localTimeZone } from '#shared/cron/cron-expression';
 import { runSummaryOf } from '#shared/cron/run-texts';
 import { describeSchedule, scheduleText } from './describe-schedule.ts';
-import { hasOnlyRunBegun } from './editor/schedule-checks.ts';
+import { isOnlyRunDue } from './editor/schedule-checks.ts';
 import {
   type ScheduleForm,
   buildSchedule,
@@ -122,9 +122,9 @@ test('proposes the next half hour', () => {
 test('a change of a one-time task comes too late once its time has passed, unless the task is off', () => {
   const once = (runAt: number): TaskSchedule => ({ kind: 'once', runAt });
   const [past, future] = [Date.now() - 1000, Date.now() + MINUTE];
-  expect(hasOnlyRunBegun({ enabled: true, schedule: once(past) })).toBe(true);
-  expect(hasOnlyRunBegun({ enabled: true, schedule: once(future) })).toBe(false);
-  expect(hasOnlyRunBegun({ enabled: false, schedule: once(past) })).toBe(false);
+  expect(isOnlyRunDue({ enabled: true, schedule: once(past) })).toBe(true);
+  expect(isOnlyRunDue({ enabled: true, schedule: once(future) })).toBe(false);
+  expect(isOnlyRunDue({ enabled: false, schedule: once(past) })).toBe(false);
 });
 
 test('checks the prompt', () => {

@@ -39,12 +39,13 @@ export const TaskCard = memo(function TaskCard({ task, onChanged, onError, onEdi
   const conversationId = task.conversationId?.trim();
   // What an update has stored, until a later record of the task arrives.
   const [stored, setStored] = useState<{ enabled: boolean; shownFor: CronTask }>();
-  const [isSwitching, setSwitching] = useState(false);
+  // What the user has switched to, until the update ends.
+  const [wanted, setWanted] = useState<boolean>();
   const latestTask = useRef(task);
   useEffect(() => {
     latestTask.current = task;
   }, [task]);
-  const { enabled } = stored?.shownFor === task ? stored : task;
+  const enabled = wanted ?? (stored?.shownFor === task ? stored : task).enabled;
   const runNowPending = useRef(false);
   const [confirmRunBusy, setConfirmRunBusy] = useState<{ mode: 'active' | 'stale'; conversationId?: string }>();
   const [menuAt, setMenuAt] = useState<Point>();
@@ -53,7 +54,7 @@ export const TaskCard = memo(function TaskCard({ task, onChanged, onError, onEdi
 
   async function toggle(): Promise<void> {
     const next = { enabled: !enabled };
-    setSwitching(true);
+    setWanted(next.enabled);
     reportClick(ORVASH_PAGE.automation, {
       aid: next.enabled ? 'on_click' : 'off_click',
       text: name,
@@ -66,7 +67,7 @@ export const TaskCard = memo(function TaskCard({ task, onChanged, onError, onEdi
     } catch (error) {
       onError(friendlyIpcErrorMessage(error, '更新任务失败'));
     }
-    setSwitching(false);
+    setWanted(undefined);
     onChanged();
   }
 
@@ -101,9 +102,7 @@ export const TaskCard = memo(function TaskCard({ task, onChanged, onError, onEdi
   }
 
   function stayOnPage(notice: string): void {
-    // The cloud's tasks have no conversation.
-    const place = scope === 'cloud-pc' ? '结果请看运行记录' : '结果会推送到任务对话';
-    showToast(`${notice}，${place}`, 3000);
+    showToast(`${notice}，结果会推送到任务对话`, 3000);
     onChanged();
   }
 
@@ -136,7 +135,7 @@ export const TaskCard = memo(function TaskCard({ task, onChanged, onError, onEdi
             checked={enabled}
             label={enabled ? '已启用' : '已停用'}
             title={enabled ? '停用' : '启用'}
-            disabled={isSwitching}
+            disabled={wanted !== undefined}
             onChange={() => void toggle()}
           />
         }

@@ -51,8 +51,10 @@ test('a retry changes the task that the first attempt created', async () => {
   expect(tasks.map(({ id, name }) => `${id} ${name}`)).toEqual(['old 晨报', 'new-1 早报']);
 });
 
-test('a refused task is not looked for', async () => {
-  const { cron, create } = setUp('FRAMEWORK_CRON_QUERY_FAILED');
+test('a task that exists although it was refused, as on a full disk, is found by a retry', async () => {
+  const { cron, create, tasks } = setUp('FRAMEWORK_CRON_RPC_FAILED');
   await expect(create(input)).rejects.toThrow('没有回应');
   expect(cron.list).not.toHaveBeenCalled();
+  expect(await create(input)).toMatchObject({ id: 'new-1' });
+  expect(tasks).toHaveLength(2);
 });

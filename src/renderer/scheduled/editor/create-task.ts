@@ -7,8 +7,8 @@ const MAY_EXIST = '没有收到回应，任务可能已经创建，请先查看�
 const LOST_RESPONSE_CODES = ['FRAMEWORK_RPC_TIMEOUT', 'FRAMEWORK_CRON_QUERY_TIMEOUT', 'FRAMEWORK_DISCONNECTED'];
 
 /**
- * Returns the function with which a dialog creates its task. A request whose response is lost may still have created
- * the task, so a retry must not create a second one: both would run.
+ * Returns the function with which a dialog creates its task. A request that fails may still have created the task, so a
+ * retry must not create a second one: both would run.
  *
  * @param listed The tasks that existed before, if they are known.
  */
@@ -35,8 +35,8 @@ export function taskCreator(cron: Pick<typeof zarn.cron, 'list' | 'create' | 'up
     try {
       return await cron.create(task);
     } catch (error) {
-      if (!LOST_RESPONSE_CODES.includes(errorCode(error) ?? '')) throw error;
       unconfirmed = task;
+      if (!LOST_RESPONSE_CODES.includes(errorCode(error) ?? '')) throw error;
       const created = await findUnconfirmed().catch(() => undefined);
       if (created) return created;
       throw new Error(MAY_EXIST, { cause: error });

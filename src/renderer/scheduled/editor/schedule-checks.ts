@@ -30,8 +30,8 @@ function validateOnceSchedulePast(runAt: number, flavour: Flavour, now: number):
   }
 }
 
-/** Whether the task's only run has begun. After it, the task is gone, and with it what was changed meanwhile. */
-export function hasOnlyRunBegun({ enabled, schedule }: Pick<CronTask, 'enabled' | 'schedule'>): boolean {
+/** Whether the task's only run is due. After it, the task is gone, and with it what was changed meanwhile. */
+export function isOnlyRunDue({ enabled, schedule }: Pick<CronTask, 'enabled' | 'schedule'>): boolean {
   return enabled && schedule.kind === 'once' && schedule.runAt <= Date.now();
 }
 

@@ -3,14 +3,7 @@ import { Choice } from '../../ui/choice.tsx';
 import { TextField } from '../../ui/text-field.tsx';
 import { FieldSelect } from './field-select.tsx';
 import { missingInput } from './schedule-checks.ts';
-import {
-  type EditableKind,
-  type Flavour,
-  type IntervalForm,
-  type ScheduleForm,
-  switchKind,
-  weekdaysFrom,
-} from './schedule-form.ts';
+import { type Flavour, type IntervalForm, type ScheduleForm, switchKind, weekdaysFrom } from './schedule-form.ts';
 import { NativeDateInput, OptionalTimeSelect, TimeSelect, WeekdayChips } from './time-fields.tsx';
 import styles from './editor.module.css';
 
@@ -33,16 +26,7 @@ interface FieldsProps<Form> {
 
 export function ScheduleFields({ form, flavour, onChange }: FieldsProps<ScheduleForm>) {
   const missing = missingInput(form);
-  const [leftForms, setLeftForms] = useState<Partial<Record<ScheduleForm['kind'], ScheduleForm>>>({});
   const [date = '', time = ''] = form.kind === 'once' ? form.at.split('T') : [];
-
-  /** Who only looks at another kind finds their input again. */
-  function pickKind(kind: EditableKind): void {
-    setLeftForms({ ...leftForms, [form.kind]: form });
-    const left = leftForms[kind];
-    if (!left) return onChange(switchKind(form, kind, flavour));
-    onChange('weekdays' in form && 'weekdays' in left ? { ...left, weekdays: form.weekdays } : left);
-  }
 
   return (
     <>
@@ -51,7 +35,7 @@ export function ScheduleFields({ form, flavour, onChange }: FieldsProps<Schedule
           label="频率类型"
           options={KINDS}
           value={KINDS.find(({ value }) => value === form.kind)?.value}
-          onChange={pickKind}
+          onChange={(kind) => onChange(switchKind(form, kind, flavour))}
         />
       </div>
       {form.kind === 'daily' && (

@@ -25,7 +25,7 @@ import { useDiscardQuestion } from '../../ui/use-discard-question.tsx';
 import { scheduleNotes, scheduleText, UNATTENDED_NOTE } from '../describe-schedule.ts';
 import { taskCreator } from './create-task.ts';
 import { SuggestionChips, useNameSuggestions } from './name-suggestions.tsx';
-import { hasOnlyRunBegun, isOnceSchedulePastError, scheduleProblem, writableSchedule } from './schedule-checks.ts';
+import { isOnlyRunDue, isOnceSchedulePastError, scheduleProblem, writableSchedule } from './schedule-checks.ts';
 import { ScheduleFields } from './schedule-fields.tsx';
 import {
   type ScheduleForm,
@@ -38,7 +38,7 @@ import {
 import styles from './editor.module.css';
 
 const NOTICE_MS = 3000;
-const TOO_LATE = '任务已经按原来的内容执行，修改没有保存。';
+const TOO_LATE = '任务的执行时间已过，修改没有保存。';
 
 interface Texts {
   name: string;
@@ -103,11 +103,11 @@ export function TaskEditorModal({ task, scope, listed, onSaved, onClose }: TaskE
     if (problem) showToast(problem, NOTICE_MS);
     if (problem || !schedule) return false;
     const texts = { name: name.trim(), prompt: withoutTagCharacters(prompt).trim() };
-    const hasRun = task !== undefined && hasOnlyRunBegun(task);
+    const isDue = task !== undefined && isOnlyRunDue(task);
     const invalid =
       validateCronTaskPrompt(texts.name, texts.prompt, { skipGatewayKeywordGuard: flavour === 'cloud' }) ??
       (texts.name ? undefined : '请填写任务名称') ??
-      (hasRun && keptSchedule ? TOO_LATE : '');
+      (isDue && keptSchedule ? TOO_LATE : '');
     setError(invalid);
     if (invalid) return false;
     setSaving((isSaving.current = true));
@@ -117,7 +117,7 @@ export function TaskEditorModal({ task, scope, listed, onSaved, onClose }: TaskE
       return true;
     } catch (failure) {
       if (isOnceSchedulePastError(failure)) showToast(ONCE_SCHEDULE_PAST_MESSAGE, NOTICE_MS);
-      else if (hasRun && errorCode(failure) === 'FRAMEWORK_TASK_NOT_FOUND') setError(TOO_LATE);
+      else if (isDue && errorCode(failure) === 'FRAMEWORK_TASK_NOT_FOUND') setError(TOO_LATE);
       else setError(friendlyIpcErrorMessage(failure, '保存失败，请重试'));
       setSaving((isSaving.current = false));
       return false;
