@@ -546,6 +546,9 @@ test("a file of a cloud task stays the user's own: a click opens it, and its cha
   await chooseEnvironment(page, '云端');
   await page.getByText('云端不能使用这台电脑上的技能').waitFor();
   await chip('会议纪要').waitFor({ state: 'detached' });
+  await chooseEnvironment(page, '本地');
+  await chip('会议纪要').waitFor();
+  await chooseEnvironment(page, '云端');
   await input().focus();
   await page.keyboard.type('算一算');
   await drop(name);
