@@ -24,6 +24,12 @@ export const QUEUED_SENDS_MAX = 10;
  * 1. It waits in the conversation's queue while a turn is running.
  * 2. It is prepared: its files are uploaded and its expert is loaded. It stays in the queue and holds back the others.
  * 3. It leaves the queue and is being sent until the agent has it. If that fails, it returns to its place.
+ *
+ * The user can send a waiting entry at any time. When does it go out by itself?
+ * - Usually: once the running turn has succeeded.
+ * - With `hold: 'waiting'`: the same, but what the user writes next goes before it.
+ * - With `hold: 'stopped'`: never.
+ * - With `behind`: once another device's turn has ended, unless it was stopped.
  */
 export interface QueueSlice {
   /** Entries waiting for the conversation's running turn to end. */
