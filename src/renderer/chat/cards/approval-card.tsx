@@ -50,7 +50,7 @@ export function ApprovalCard({ approval, dock }: { approval: ApprovalRequest; do
           key={label}
           index={index + 1}
           label={label}
-          description={optionConsequence(description, toolName)}
+          description={optionConsequence(description, presentation)}
           disabled={isBusy}
           onChoose={() => !isGuarded && void resolveApproval(id, label)}
         />
