@@ -6,6 +6,12 @@ import { readModelEnv } from './model-env.ts';
 import { parseYaml } from './permissions-section.ts';
 import { patchSection, readSection } from './sections.ts';
 
+/**
+ * Whether a value is a number, a version or a time. The agent may note these among its permissions. What the core sets
+ * there are switches, levels and a mode, and no figure makes an exception to them.
+ */
+const isFigure = (value: unknown) => typeof value !== 'object' && /^\d[\d.:+TZ -]*$/.test(String(value));
+
 /** Returns what the file says about the agent's limits and its model. The rest of the file is the agent's own. */
 function rulesIn(file: string, text: string): unknown {
   const name = basename(file);
@@ -16,7 +22,8 @@ function rulesIn(file: string, text: string): unknown {
   const content: unknown = document.toJS();
   if (name !== AGENT_CONFIG_FILE) return content;
   const { permissions, sandbox } = fieldsOf(content);
-  return { permissions, sandbox };
+  const limits = Object.entries(fieldsOf(permissions)).filter(([, value]) => !isFigure(value));
+  return { permissions: Object.fromEntries(limits), sandbox };
 }
 
 export function hasSameRules(file: string, text: string, other: string): boolean {
