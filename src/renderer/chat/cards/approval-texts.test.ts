@@ -16,7 +16,7 @@ test.each([
 
 test.each([
   ['exec', 'a', '以后所有任务里，完全相同的命令不再询问'],
-  ['plugin', 'a', '以后所有任务里，完全相同的操作不再询问，同类操作也可能不再询问'],
+  ['plugin', 'a', '以后所有任务里，完全相同的操作不再询问，同类的也可能'],
   ['exec', undefined, '以后可能仍会询问'],
 ] as const)('an approval for good of a call of kind %s with the hash %s: %s', (kind, callHash, always) => {
   expect(optionConsequence('写回磁盘，所有会话均自动放行', { kind, callHash })).toBe(always);

@@ -22,7 +22,7 @@ export function optionConsequence(
 ): string {
   const what = toolName ? actionOf(toolName).replace(/命令$|文件$/, '任何$&') : '同类操作';
   // The core remembers a call that it can tell from others. The agent may remember the whole tool, but not all commands.
-  const remembered = kind === 'exec' ? '命令不再询问' : '操作不再询问，同类操作也可能不再询问';
+  const remembered = kind === 'exec' ? '命令不再询问' : '操作不再询问，同类的也可能';
   const consequences: Record<string, string> = {
     仅本次授权执行: '',
     本次会话内自动放行同类操作: `这个任务里，${what}都可能不再询问`,
