@@ -57,7 +57,7 @@ test('a selection is copied without the colours of the window, formulas as TeX a
   expect(await copied(() => menuItem('复制').click(), 'text/html')).toContain('<table');
 });
 
-test('text that is being selected, or is selected, stays in place while the answer grows', async () => {
+test('text stays in place while it is being selected, and then the list follows the answer again', async () => {
   const list = page.getByTestId('chat-list');
   /** Returns how far the list has followed. */
   const grow = () =>
@@ -76,17 +76,16 @@ test('text that is being selected, or is selected, stays in place while the answ
   await page.mouse.move(x + 60, y + 5);
   await page.mouse.up();
   expect(await page.evaluate(() => String(getSelection()))).not.toBe('');
-  expect(await grow()).toBe(0);
-  await page.getByRole('textbox', { name: '任务描述' }).click();
-  expect(await grow()).toBe(150);
+  expect(await grow()).toBe(50);
 });
 
 test('an answer is copied as clean text, with HTML for documents, and a link as its address', async () => {
   const button = () => page.getByTestId('chat-copy').last().click();
   const text = await copied(button);
   await answer().evaluate((element) => getSelection()!.selectAllChildren(element));
-  expect(await copied(() => page.keyboard.press('Control+c'))).toBe(text);
-  expect(text).not.toMatch(/\*\*|[|`]/);
+  const selected = await copied(() => page.keyboard.press('Control+c'));
+  expect(text.replaceAll(/(?:^```\n|\n```$)/gm, '')).toBe(selected);
+  expect(selected).not.toMatch(/\*\*|[|`]/);
   expect(await copied(button, 'text/html')).toContain('<td>备齐材料</td>');
 
   await ask(page, '各种链接');

@@ -1,5 +1,4 @@
 import { type RefObject, useCallback, useLayoutEffect, useRef, useState } from 'react';
-import { selectedRange } from '../../ui/selected-range.ts';
 
 /** Within this distance the list counts as scrolled to the bottom. */
 const BOTTOM_THRESHOLD_PX = 48;
@@ -35,14 +34,13 @@ export function useFollowOutput(view: RefObject<HTMLElement | null>, content: Re
     let gestureUntil = 0;
     let leavingUntil = 0;
     let settling: ReturnType<typeof setTimeout> | undefined;
+    /** Text that moves under the mouse can't be selected. */
     let isPressed = false;
-    /** Text that moves under the mouse can't be selected, and what is selected is about to be copied. */
-    const isHeld = () => isPressed || selectedRange()?.intersectsNode(list);
     const fromBottom = () => list.scrollHeight - list.scrollTop - list.clientHeight;
 
     const settle = () => {
       settling = undefined;
-      if (isFollowing.current && !isHeld()) list.scrollTo({ top: list.scrollHeight });
+      if (isFollowing.current && !isPressed) list.scrollTo({ top: list.scrollHeight });
       lastTop = list.scrollTop;
       lastHeight = list.clientHeight;
       lastLength = list.scrollHeight;
