@@ -95,6 +95,9 @@ test('an answer is copied as clean text, with HTML for documents, and a link as 
   await headline(page).filter({ hasText: '已完成' }).waitFor();
   await link.click({ button: 'right' });
   expect(await copied(() => menuItem('复制').click())).toBe('https://a.example/q');
+  expect(await copied(button)).toBe(
+    '在手机上看、打开日历、开通会员，见季报（https://a.example/q）。\n\n```\n#!/bin/sh\necho "你好"\n```',
+  );
 
   await answer().evaluate((element) => getSelection()!.selectAllChildren(element));
   const selection = await copied(() => page.keyboard.press('Control+c'), 'text/html');
@@ -126,8 +129,10 @@ test('selected items keep their numbers and a single one is only its text', asyn
 });
 
 test('copied text keeps its exponents, and the marks of what is struck out', async () => {
-  await startAnswered('原样回答：共10<sup>-3</sup>，log<sub>2</sub>8，~~30~~60日');
-  expect(await copied(() => page.getByTestId('chat-copy').last().click())).toBe('共10⁻³，log₂8，~~30~~60日');
+  await startAnswered('原样回答：共10<sup>-3</sup>，log<sub>2</sub>8，~~30~~60日<sup>[1](https://a.example/2)</sup>');
+  expect(await copied(() => page.getByTestId('chat-copy').last().click())).toBe(
+    '共10⁻³，log₂8，~~30~~60日¹（https://a.example/2）',
+  );
   expect(await copied(() => page.getByTestId('chat-copy').last().click(), 'text/html')).toContain('10<sup>-3</sup>');
 });
 
@@ -193,10 +198,11 @@ test('a conversation is copied with what was never in view, but without what is 
   });
   expect(await copied(() => page.keyboard.press('Control+c'))).toBe(all);
 
-  // With its steps unfolded, an answer is still only the answer.
+  const button = () => page.getByTestId('chat-copy').last().click();
+  expect(await copied(button)).toMatch(/^第 0 点/);
   await headline(page).click();
   await page.getByText('先读一遍合同').waitFor();
-  expect(await copied(() => page.getByTestId('chat-copy').last().click())).toMatch(/^第 0 点/);
+  expect(await copied(button)).toMatch(/^先读一遍合同。\n\n第 0 点/);
 });
 
 test('a conversation is not copied before its older messages have been read', async () => {

@@ -1,3 +1,5 @@
+import type { ReferenceItem } from '#shared/chat/chat';
+import { percentDecoded } from '#shared/lib/percent-decoded';
 import { markdown, parseBlocks, parseInline } from '#shared/markdown/syntax';
 import { isChangedBySpreadsheets, TEXT_CELL_STYLE } from '../ui/clipboard.ts';
 import { type CopiedContent, copyContent } from './content-copy.ts';
@@ -40,14 +42,35 @@ export function markdownToHtml(text: string): string {
   return markdown.renderer.render(tokens, markdown.options, {});
 }
 
-/** Reads an answer in the forms in which it is copied. */
-export function copyMarkdown(text: string): CopiedContent {
-  const html = markdownToHtml(text);
+function referencesToHtml(references: readonly ReferenceItem[]): string {
+  if (references.length === 0) return '';
+  const items = references.map(({ url, title, source }) => {
+    const address = isWebAddress(url.trim()) ? ` href="${escapeHtml(url.trim())}"` : '';
+    return `<li><a${address}>${escapeHtml(title || url)}</a>${source ? ` ${escapeHtml(source)}` : ''}</li>`;
+  });
+  return `<p>参考来源</p><ol>${items.join('')}</ol>`;
+}
+
+/** Reads an answer and its sources in the forms in which they are copied. */
+export function copyMarkdown(text: string, references: readonly ReferenceItem[] = []): CopiedContent {
+  const html = markdownToHtml(text) + referencesToHtml(references);
   const { body } = new DOMParser().parseFromString(html, 'text/html');
   const texts = document.createNodeIterator(body, NodeFilter.SHOW_TEXT);
   for (let node = texts.nextNode(); node; node = texts.nextNode()) {
     // Elsewhere, line breaks only format the source.
     if (!node.parentElement!.closest('pre')) node.nodeValue = node.nodeValue!.replaceAll('\n', '');
+  }
+  for (const link of body.querySelectorAll('a[href]')) {
+    const address = link.getAttribute('href')!.replace(/^mailto:/i, '');
+    if (percentDecoded(link.textContent) === percentDecoded(address)) continue;
+    // The digits of raised text would change.
+    (link.closest('sub, sup') ?? link).after(`（${address}）`);
+  }
+  // Programs that read Markdown would show "__init__" in bold. Code without a text around it goes into a file or a terminal.
+  if (body.childElementCount > 1) {
+    for (const code of body.querySelectorAll('pre')) {
+      code.textContent = `\`\`\`\n${code.textContent.replace(/\n?$/, '\n')}\`\`\``;
+    }
   }
   return { text: copyContent(body).text, html };
 }

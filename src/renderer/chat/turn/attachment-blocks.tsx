@@ -50,13 +50,16 @@ export function AttachmentBlocks({ turn, run }: AttachmentBlocksProps) {
   );
 }
 
-/** The pages that an answer is based on. */
-export function TurnReferences({ turn, run }: AttachmentBlocksProps) {
+/** Returns the pages that an answer is based on. */
+export function referencesOf(turn: ChatTurn, run: ChatRun | undefined): ReferenceItem[] {
   const items = turn.responses.flatMap(({ references = [], blocks }): ReferenceItem[] => [
     ...references,
     ...blocks.flatMap((block) => (block.type === 'reference' ? [{ url: block.url, title: block.name }] : [])),
   ]);
-  const references = upsertReferences([], [...items, ...(run?.references ?? [])]);
+  return upsertReferences([], [...items, ...(run?.references ?? [])]);
+}
+
+export function TurnReferences({ references }: { references: readonly ReferenceItem[] }) {
   if (references.length === 0) return null;
   return (
     <details className={styles.references} data-testid="chat-references">

@@ -14,7 +14,7 @@ import { AskUserCard } from '../cards/ask-user-card.tsx';
 import { StepInfoCard } from '../rows/step-info-card.tsx';
 import type { Team } from '../team/team-context.ts';
 import { TeamTimeline } from '../team/team-timeline.tsx';
-import { AttachmentBlocks, TurnReferences } from './attachment-blocks.tsx';
+import { AttachmentBlocks, referencesOf, TurnReferences } from './attachment-blocks.tsx';
 import { TurnFoot } from './turn-foot.tsx';
 import { TurnHeadline } from './turn-headline.tsx';
 import { EmptyAnswer, TurnError, TurnWarnings } from './turn-notices.tsx';
@@ -82,6 +82,7 @@ export function TaskTurnBody({
   const texts = (teamItems ?? work.timeline)
     .flatMap((entry) => (entry.kind === 'text' || entry.kind === 'speech' ? [entry.text.trim()] : []))
     .filter(isNonBlank);
+  const references = referencesOf(turn, run);
 
   return (
     <>
@@ -119,14 +120,18 @@ export function TaskTurnBody({
       {status !== 'error' && <TurnWarnings turn={turn} run={run} />}
       <TurnError turn={turn} run={run} persisted={persisted} />
       {isEmptyAnswer && <EmptyAnswer />}
-      <TurnReferences turn={turn} run={run} />
+      <TurnReferences references={references} />
       <AttachmentBlocks turn={turn} run={run} />
       {/* Last, where the list stays scrolled to: many files would push them out of sight. */}
       {approval && <ApprovalCard approval={approval} />}
       {run?.askUser && <AskUserCard key={run.askUser.id} prompt={run.askUser} />}
       {!isActive && status !== 'running' && !handoffComplete && (
-        // Earlier texts are remarks on the steps, except in a team. Another device may still be writing the answer.
-        <TurnFoot question={question} answer={texts.slice(team ? 0 : -1).join('\n\n')} />
+        // The actions apply to the texts on the screen. Another device may still be writing the answer.
+        <TurnFoot
+          question={question}
+          answer={texts.slice(isProcessOpen || team ? 0 : -1).join('\n\n')}
+          references={references}
+        />
       )}
     </>
   );

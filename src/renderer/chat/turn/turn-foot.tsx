@@ -1,4 +1,4 @@
-import type { ChatMessage } from '#shared/chat/chat';
+import type { ChatMessage, ReferenceItem } from '#shared/chat/chat';
 import { runKeyFromMessageId } from '#shared/chat/message-order';
 import { textFromMessage } from '../../chat-model/messages.ts';
 import { ReportButton } from '../../complaint/report-button.tsx';
@@ -11,8 +11,14 @@ import { useChatScope } from './chat-scope.ts';
 import { RoundCostChip } from './round-cost-chip.tsx';
 import styles from './task-turn.module.css';
 
+interface TurnFootProps {
+  question?: ChatMessage;
+  answer: string;
+  references: readonly ReferenceItem[];
+}
+
 /** The actions on a finished answer, and its cost. */
-export function TurnFoot({ question, answer }: { question?: ChatMessage; answer: string }) {
+export function TurnFoot({ question, answer, references }: TurnFootProps) {
   const { conversationId } = useChatScope();
   const runId = runKeyFromMessageId(question?.id);
   const roundKey = roundCostKey(conversationId, runId);
@@ -21,7 +27,7 @@ export function TurnFoot({ question, answer }: { question?: ChatMessage; answer:
   if (!answer && cost === undefined) return null;
   return (
     <div className={styles.actions}>
-      {answer && <CopyButton text={answer} toContent={copyMarkdown} iconOnly />}
+      {answer && <CopyButton text={answer} toContent={(text) => copyMarkdown(text, references)} iconOnly />}
       {answer && question && runId && (
         <VoteButtons
           answerKey={roundKey}
