@@ -26,9 +26,9 @@ beforeEach(async () => {
 
 const input = (): Locator => page.getByRole('textbox', { name: '任务描述' });
 
-test('without a workspace, "@" says where files come from, and Enter sends the text', async () => {
+test('without a workspace, "@" says so, and Enter sends the text', async () => {
   await page.keyboard.type('问问@老王');
-  await page.getByText('先选择工作空间，或用 + 添加文件').waitFor();
+  await page.getByText('当前任务未绑定本地工作空间').waitFor();
   await page.keyboard.press('Enter');
   await page.getByTestId('chat-user').filter({ hasText: '问问@老王' }).waitFor();
   await headline(page).filter({ hasText: '已完成' }).waitFor();
@@ -109,7 +109,6 @@ test('a click on the arrow right after Enter does not stop the turn', async () =
 });
 
 test('a second try to send does not answer the approval card that has come up there', async () => {
-  const option = page.getByTestId('approval-card').getByRole('button', { name: '本次允许' });
   const clicked = page.evaluate(async () => {
     const find = () => document.querySelectorAll<HTMLElement>('[data-testid="approval-card"] button');
     while (find().length === 0) await new Promise(requestAnimationFrame);
@@ -118,7 +117,6 @@ test('a second try to send does not answer the approval card that has come up th
   });
   await ask(page, '写文件：通知.md');
   await clicked;
-  expect(await option.getAttribute('aria-disabled')).not.toBe('true');
   await approve(page);
   await headline(page).filter({ hasText: '已完成' }).waitFor();
 });

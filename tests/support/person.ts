@@ -50,7 +50,7 @@ export function headline(page: Page): Locator {
 
 const APPROVAL_TIMEOUT_MS = 10_000;
 
-/** Waits for the approval card and chooses an option. A new card ignores clicks briefly, so this retries the click. */
+/** Waits for the approval card and chooses an option. */
 export async function approve(page: Page, choice = '本次允许'): Promise<void> {
   const option = page
     .getByTestId('approval-card')

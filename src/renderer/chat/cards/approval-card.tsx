@@ -51,8 +51,8 @@ export function ApprovalCard({ approval, dock }: { approval: ApprovalRequest; do
           index={index + 1}
           label={label}
           description={optionConsequence(description, presentation)}
-          disabled={isBusy}
-          onChoose={() => !isGuarded && void resolveApproval(id, label)}
+          disabled={isBusy || isGuarded}
+          onChoose={() => void resolveApproval(id, label)}
         />
       ))}
     </HitlCard>
