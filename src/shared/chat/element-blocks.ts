@@ -18,8 +18,6 @@ export const RESERVED_FIELD_KEYS: ReadonlySet<string> = new Set(
 );
 
 const MAX_FIELD_LENGTH = 4000;
-/** A cell's value is in its text, too, and a long formula in its file. */
-const MAX_DOCK_FIELD_LENGTH = 500;
 export const MAX_DOCK_ELEMENT_COMMENT_LENGTH = 2000;
 const DOCK_EDITOR_EDIT_HINT = '按技能 workspace-dock 的说明修改';
 
@@ -67,8 +65,7 @@ function buildWebElementContextSection(element: WebElementContextPayload, number
     accessibleName && line('可访问名称', truncate(accessibleName)),
     element.ref && line('ref', element.ref),
     line('选择器', quoted(element.selector)),
-    // It may be long, and the agent's commands take the ref.
-    line('XPath', quoted(element.ref ? '' : element.xpath)),
+    line('XPath', quoted(element.xpath)),
     attributes.length > 0 && line('属性', attributes.join(', ')),
     line('位置', `x=${x}, y=${y}, 宽=${width}, 高=${height}（拾取时刻的视口坐标，仅供参考；操作前请重新定位）`),
     line('拾取时刻', element.capturedAt),
@@ -95,7 +92,7 @@ function buildDockElementContextSection(element: DockElementContextPayload, numb
     label && line('摘要', truncate(label)),
     comment && line('评论', truncate(comment, MAX_DOCK_ELEMENT_COMMENT_LENGTH)),
     docVersion !== undefined && line('文档版本', docVersion),
-    ...fields.map(([key, value]) => line(key, truncate(String(value), MAX_DOCK_FIELD_LENGTH))),
+    ...fields.map(([key, value]) => line(key, truncate(String(value)))),
     line('拾取时刻', element.capturedAt),
     editable && line('可编辑', '是'),
     editable && line('修改', DOCK_EDITOR_EDIT_HINT),
