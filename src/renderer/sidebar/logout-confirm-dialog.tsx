@@ -14,7 +14,7 @@ export function LogoutConfirmDialog({ onClose }: { onClose(): void }) {
       title="退出登录"
       desc={(busy) => (
         <>
-          <p>退出登录会停止所有正在执行的任务，确认退出吗？</p>
+          <p>退登后会停止所有正在执行中的任务(包括后台会话)，确认退出吗？</p>
           {hasTransfers && <p>{TRANSFER_WARNING}</p>}
           <label className={styles.choice}>
             <input

@@ -43,7 +43,7 @@ export function memberHoverTitle(
     return `⚠ ${warning}\n成员仍在团队中：后续产出恢复时自动消除，无需干预\n点击查看该成员的输出与错误上下文`;
   }
   if (status === 'error') {
-    return '这位成员出错停止了，这一轮派给它的任务不会执行；新建任务后会恢复';
+    return '成员进程级失败：将在团队运行时重建（如重新发起会话）后自动恢复；本回合内派给它的任务不会被执行';
   }
   if (status === 'paused' && !hasCard) {
     const suffix = warning ? `\n⚠ 暂停前曾发生异常：${warning}，续跑产出后自动消除` : '';

@@ -52,7 +52,7 @@ export function useFileSearch(conversationId: string | undefined, query: string 
     };
   }, [workspaceId, conversationId, hasTarget, query]);
 
-  if (!hasTarget) return failure('先选择工作空间，或用 + 添加文件');
+  if (!hasTarget) return failure('当前任务未绑定本地工作空间');
   if (found.query === query) return found;
   const wanted = searchText(query?.trim() ?? '');
   const entries = found.entries.filter(({ name }) => searchText(name).includes(wanted));
