@@ -13,8 +13,10 @@ export function isCsvPath(path: string): boolean {
 /** A `maxRows` of 0 or less keeps all records. */
 export function parseCsvTable(text: string, maxRows = 5000): CsvTable {
   const rows: string[][] = [];
+  const head = text.split(/\r\n?|\n/, 2);
   // Where the comma is the decimal sign, spreadsheet programs separate with semicolons.
-  const separator = /^[^,\r\n]*;[^,\r\n]*(?:[\r\n]|$)/.test(text) ? ';' : ',';
+  const hasSemicolons = head.length === 2 && head.every((line) => line.includes(';') && !line.includes(','));
+  const separator = hasSemicolons ? ';' : ',';
   const fieldEnd = separator === ';' ? /[;\r\n]|$/g : /[,\r\n]|$/g;
   let totalLines = 0;
   let at = text.startsWith('\uFEFF') ? 1 : 0;

@@ -121,7 +121,7 @@ test('bars share their category, and percentages use any total above 0', () => {
   expect(formatChartDataLabel({ showPercent: true }, { value: 0.2, total: 0.5 })).toBe('40%');
   const all = { showSeriesName: true, showCategoryName: true, showValue: true, showPercent: true } as const;
   expect(formatChartDataLabel(all, { seriesName: 'S', category: 'Q1', value: 1200, total: 0 })).toBe(
-    'S Q1 1200 120000%',
+    'S Q1 1,200 120000%',
   );
 });
 

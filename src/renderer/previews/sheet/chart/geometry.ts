@@ -78,11 +78,11 @@ export function formatChartDataLabel(
 }
 
 function valueText(value: number, format?: string): string {
-  if (format) return safeNumberFormat(format, value, false).trim();
-  return plainNumber(value);
+  if (format && format !== 'General') return safeNumberFormat(format, value, false).trim();
+  return Number.isInteger(value) ? value.toLocaleString('zh-CN') : plainNumber(value);
 }
 
-/** Without a number format, office programs write no thousands separators. */
+/** As office programs write the numbers of an axis without a number format. */
 export const plainNumber = (value: number, useGrouping = false) =>
   value.toLocaleString('zh-CN', { maximumSignificantDigits: 12, useGrouping });
 
