@@ -354,10 +354,15 @@ test('a click on the line above a table goes into its text, and adds no column',
   expect(partOf(await onDisk('表格.docx')).match(/<w:gridCol /g)).toHaveLength(2);
 });
 
-test('a document says that its changes are not tracked or that it is protected, and links keep their format', async () => {
+test('a document says that its changes are not tracked or that it is protected, and links are blue only on the screen', async () => {
   const contract = richDocument(link('第一条'), paragraph('正文'));
   await files.open('合同.docx', withSettings(contract, '<w:trackRevisions/>'));
   await wordPane(page).getByText('该文档已开启修订').waitFor();
+  const color = await line('第一条')
+    .getByText('第一条')
+    .last()
+    .evaluate((text) => getComputedStyle(text).color);
+  expect(color).toBe('rgb(5, 99, 193)');
   await append('正文', '一');
   await audit('Word document with tracked changes');
   await paneButton('保存').click();
@@ -377,7 +382,9 @@ test('the menu, the outline and the format bar work', async () => {
   await bar.locator('[data-slot="text.bold"]').click();
   await bar.locator('[data-slot="text.color"] [aria-haspopup]').click();
   await audit('format bar');
-  await page.locator('#word-editor-cf-colors [data-value="C00000"]').click();
+  const colors = page.locator('#word-editor-cf-colors');
+  await colors.getByRole('button', { name: '着色 1，80% 较浅', exact: true }).waitFor();
+  await colors.locator('[data-value="C00000"]').click();
   await page.getByRole('menuitem', { name: '插入链接' }).click();
   await page.locator('.docx-hyperlink-popup').waitFor();
   await page.keyboard.press('Escape');

@@ -16,7 +16,7 @@ import { dirNameFromHostPath, projectPaneIdentity, shouldResetProjectPaneView } 
 import { type ProjectTree, useProjectTree } from './use-project-tree.ts';
 import styles from './project-files-pane.module.css';
 
-const TREE_WIDTH = { initial: 200, min: 140, max: 420, reserved: 280 };
+const TREE_WIDTH = { initial: 200, min: 140, max: 420, reserved: 180 };
 
 const indentOf = (depth: number) => ({ paddingLeft: 8 + depth * 14 });
 

@@ -64,6 +64,10 @@ function place(bar: HTMLElement, menu: DOMRect): void {
   const button = palette?.parentElement;
   if (!palette || !button) return;
   if (button.dataset.slot === 'text.color') palette.id = 'word-editor-cf-colors';
+  // The editor writes "着色 1, 80% 较浅".
+  for (const shade of palette.querySelectorAll<HTMLElement>('[title*=", "]')) {
+    shade.title = shade.ariaLabel = shade.title.replace(', ', '，');
+  }
   const size = palette.getBoundingClientRect();
   const [above, below] = [top - PALETTE_GAP - size.height, top + height + PALETTE_GAP];
   // It opens away from the menu, unless the window has no room there.

@@ -19,7 +19,18 @@ import './word-editor.css';
 
 const { Toolbar, ContextMenu } = DocxEditor;
 
-const TEXTS = { ...zhCN, editor: { ...zhCN.editor, documentContent: `文档内容，${FOCUS_KEY_HINT}` } };
+/** The editor has no Chinese texts for these. */
+const SHADES = Object.fromEntries(
+  [5, 10, 15, 25, 35, 40, 50, 60, 75, 80, 90].flatMap((percent) => [
+    [`lighter${percent}`, `${percent}% 较浅`],
+    [`darker${percent}`, `${percent}% 较深`],
+  ]),
+);
+const TEXTS = {
+  ...zhCN,
+  editor: { ...zhCN.editor, documentContent: `文档内容，${FOCUS_KEY_HINT}` },
+  colorPicker: { ...zhCN.colorPicker, theme: { ...zhCN.colorPicker?.theme, ...SHADES } },
+};
 
 interface ChromeProps {
   /** The element that the editor is mounted in. */
