@@ -65,7 +65,9 @@ test('each command returns what is there afterwards', async () => {
   expect(await run('click', '"审批"')).toContain('已禁用');
   expect(await run('click', '"更多"')).toContain('"state":"expanded"');
   await run('type', '"邮箱"', '--text', '林');
-  expect(await run('type', '"邮箱"', '--text', '')).toContain('"value":""');
+  expect(await run('type', '"邮箱"', '--text', '')).toContain('type 需要 text（不能为空）');
+  await run('press', '', '--key', 'ctrl+a');
+  expect(await run('press', '', '--key', 'Delete')).toContain('"value":""');
   expect(await run('click', '', '--selector', 'button')).toContain('这个操作的参数是 ref');
   await run('type', '"邮箱"', '--text', 'lin');
   expect(await run('press', '', '--key', 'a')).toContain('"value":"lina"');

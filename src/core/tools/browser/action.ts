@@ -1,4 +1,4 @@
-import { fieldsOf, firstText, numberOf, stringOf } from '#shared/lib/fields';
+import { fieldsOf, firstText, numberOf } from '#shared/lib/fields';
 
 export interface ActionTarget {
   ref?: string;
@@ -19,7 +19,7 @@ const TARGET = 'ref（来自 snapshot），或 x 和 y';
 const NEEDS: Record<BrowserTabAction['action'], string> = {
   click: TARGET,
   hover: TARGET,
-  type: `text，以及 ${TARGET}`,
+  type: `text（不能为空），以及 ${TARGET}`,
   press: 'key',
   scroll: 'deltaY 或 deltaX',
   select: 'ref 和 value',
@@ -30,15 +30,15 @@ const NEEDS: Record<BrowserTabAction['action'], string> = {
 export function describeInvalidAction(input: unknown): string {
   const { action } = fieldsOf(input);
   const needed = Object.entries(NEEDS).find(([name]) => name === action)?.[1];
-  return needed ? `${String(action)} 需要 ${needed}` : `未知 action，可用：${Object.keys(NEEDS).join('、')}`;
+  const advice = needed ? `${String(action)} 需要 ${needed}` : `可用的 action：${Object.keys(NEEDS).join('、')}`;
+  return `action 非法（缺少 ref/x/y 或未知 action）：${advice}`;
 }
 
 /** Returns a new record with only the action's own fields, or undefined if it is invalid. */
 export function parseBrowserTabAction(input: unknown): BrowserTabAction | undefined {
   const fields = fieldsOf(input);
   const { action, value, checked } = fields;
-  const [ref, key] = [fields.ref, fields.key].map((each) => firstText(each));
-  const text = stringOf(fields.text);
+  const [ref, text, key] = [fields.ref, fields.text, fields.key].map((each) => firstText(each));
   const [x, y, deltaX, deltaY] = [fields.x, fields.y, fields.deltaX, fields.deltaY].map(numberOf);
   const point = x !== undefined && y !== undefined ? { x, y } : undefined;
   const target = ref ? { ref, ...point } : point;
@@ -48,9 +48,7 @@ export function parseBrowserTabAction(input: unknown): BrowserTabAction | undefi
     case 'hover':
       return target && { action, ...target };
     case 'type':
-      return target && text !== undefined
-        ? { action, ...target, text, ...(fields.append === true && { append: true }) }
-        : undefined;
+      return target && text ? { action, ...target, text, ...(fields.append === true && { append: true }) } : undefined;
     case 'press':
       return key ? { action, key } : undefined;
     case 'scroll':

@@ -17,6 +17,7 @@ const STATUSES: Record<string, number> = {
   WRONG_CONVERSATION: 403,
   NO_SUCH_TAB: 404,
   STALE_REF: 409,
+  BROWSER_PROXY_NOT_READY: 503,
   TIMEOUT: 504,
 };
 

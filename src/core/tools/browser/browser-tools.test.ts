@@ -208,7 +208,8 @@ describe('while the window is closed', () => {
   const tabsOf = async (id: string) => {
     const { port } = http.address() as AddressInfo;
     const headers = { authorization: 'Bearer skt', 'x-zarn-conversation': id };
-    return (await fetch(`http://127.0.0.1:${port}/browser/tabs`, { headers })).json();
+    const response = await fetch(`http://127.0.0.1:${port}/browser/tabs`, { headers });
+    return { status: response.status, ...((await response.json()) as object) };
   };
 
   test('the first task opens it, and the others wait for their tabs too', async () => {
@@ -229,7 +230,10 @@ describe('while the window is closed', () => {
   ])('a command is refused if it %s', async (_title, open) => {
     Object.assign(window, { pid: undefined, isListening: false });
     show.mockReset().mockImplementation(open);
-    expect(await tabsOf('a')).toMatchObject({ error: { message: expect.stringContaining('窗口没有打开') } });
+    expect(await tabsOf('a')).toMatchObject({
+      status: 503,
+      error: { message: expect.stringContaining('窗口没有打开') },
+    });
     expect(show).toHaveBeenCalledOnce();
   });
 });
@@ -268,7 +272,7 @@ test.each<[string, string | undefined, number, string | undefined, object?]>([
   ['navigate', '{"tabId":"t","url":"http://blocked/"}', 403, 'REFUSED_BY_SANDBOX'],
   ['text', '{"tabId":"forbidden"}', 403, 'REFUSED_BY_SANDBOX'],
   ['wait', '{"tabId":"t","text":"x","timeoutMs":0}', 504, 'TIMEOUT'],
-  ['act', act({ action: 'type', ref: 'e3', text: '' }), 409, 'STALE_REF'],
+  ['act', act({ action: 'type', ref: 'e3', text: '' }), 400, 'BROWSER_BAD_REQUEST'],
   ['act', act({ action: 'click', x: 10 }), 400, 'BROWSER_BAD_REQUEST'],
   ['act', act({ action: 'select', ref: 'e2', value: '' }), 200, undefined],
   ['act', act({ action: 'scroll', ref: 'e2' }), 409, 'STALE_REF'],

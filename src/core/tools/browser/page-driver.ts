@@ -272,7 +272,7 @@ export class PageDriver {
     if (!append && field.value !== '') await this.#clear(ref);
     // The click has put the caret in the middle of the field.
     if (append && ref) await this.#press(TO_END);
-    if (text) await this.#enter(text);
+    await this.#enter(text);
     // Editors that turn the lines into paragraphs may leave the caret before the last character.
     if (ref && text.includes('\n')) await this.#press(TO_END);
     if (ref) await this.access.evaluateAt(ref, buildKeepRowScript);

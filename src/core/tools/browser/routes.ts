@@ -55,7 +55,7 @@ export const ROUTES = new Map<string, Route>(
       executor.elementInfo({ ...tab, x: need(numberOf(x), '缺少 x/y'), y: need(numberOf(y), '缺少 x/y') }),
     ),
     '/browser/act': onPage((executor, body, tab) => {
-      const action = need(parseBrowserTabAction(body.action), `action 非法（${describeInvalidAction(body.action)}）`);
+      const action = need(parseBrowserTabAction(body.action), describeInvalidAction(body.action));
       return executor.act({ ...tab, action });
     }),
     '/browser/screenshot': onPage((executor, _body, tab) => executor.screenshot(tab)),

@@ -91,7 +91,7 @@ export const COMMANDS: Record<DockCommandName, (context: CommandContext) => obje
     if (edit === 'in-preview')
       return { written: false, hint: '只改变了预览里的显示，文件没有改动。要修改文件，请直接编辑它' };
     throw new DockRefusal(
-      'NOT_FOUND',
+      edit ? edit.code : 'NOT_FOUND',
       `无法写入单元格 ${sheet}!${a1}`,
       edit ? edit.message : '检查工作表名，以及地址是不是一个单元格，如 B7',
     );

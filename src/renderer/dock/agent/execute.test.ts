@@ -56,10 +56,10 @@ test('a cell that only a preview shows as changed is reported as such', async ()
 
 test('a refused cell is answered with the reason', async () => {
   const { tabId, run } = setUp();
-  const refusal = { ok: false, code: 'NOT_FOUND', message: '工作表 s 不存在，现有 销售' } as const;
+  const refusal = { ok: false, code: 'VALUE_MISMATCH', message: '用户正在编辑这个单元格，请稍后重试' } as const;
   registerModelProvider(tabId, { getModel: async () => undefined, setCell: () => refusal });
   const reply = await run({ command: 'setCell', args: { sheet: 's', a1: 'A1', value: 1 } });
-  expect(reply).toMatchObject({ error: { code: 'NOT_FOUND', hint: refusal.message } });
+  expect(reply).toMatchObject({ error: { code: refusal.code, hint: refusal.message } });
 });
 
 test('the reply to an edit, and the list of elements, say what is there now', async () => {
