@@ -17,17 +17,20 @@ interface PickRequest {
   editor: SlideEditor;
   hit: PptHit;
   capturedAt?: number;
+  /** For a comment from the element's own menu, where another element can't be picked instead. */
+  forComment?: boolean;
 }
 
 /** Describes an element of the current slide for the agent. */
 export function buildPptPickPayload(request: PickRequest): DockElementContextPayload | undefined {
-  const { tabId, docVersion, source, editor, hit, capturedAt = Date.now() } = request;
+  const { tabId, docVersion, source, editor, hit, capturedAt = Date.now(), forComment } = request;
   const { elementId, cell } = hit;
   const index = editor.getSlideEditorSlideIndex();
   const element = editor.getSlideEditorElement(index, elementId);
   if (!element) return undefined;
   const ordinal = editor.getSlideEditorElementOrdinal(index, elementId);
   const text = editor.getSlideEditorElementText(index, elementId, cell).slice(0, PICK_TEXT_LIMIT);
+  const isEditable = cell !== undefined || holdsText(element);
   const place = `第 ${index + 1} 页 · ${element.type}${cell ? ` 第${cell.row}行第${cell.col}列` : ''}`;
   return {
     surfaceKind: 'pptx',
@@ -37,7 +40,7 @@ export function buildPptPickPayload(request: PickRequest): DockElementContextPay
     ...(source && { source }),
     label: text ? `${place}：${text.slice(0, LABEL_TEXT_LIMIT)}` : place,
     ...(text && { text }),
-    ...((cell || holdsText(element)) && { editable: true }),
+    ...(isEditable && { editable: true }),
     docVersion,
     fields: {
       页: index + 1,
@@ -45,6 +48,7 @@ export function buildPptPickPayload(request: PickRequest): DockElementContextPay
       元素ID: elementId,
       元素序号: ordinal,
       ...(cell && { 行: cell.row, 列: cell.col }),
+      ...(!isEditable && !forComment && { 提示: '该元素类型暂不支持即时改写；请点选文本、形状或表格单元格' }),
     },
   };
 }

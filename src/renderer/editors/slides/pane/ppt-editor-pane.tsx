@@ -35,7 +35,7 @@ export function PptEditorPane(props: DockPaneProps) {
 
   const comment = useEffectEvent(({ anchor, ...hit }: SlideCommentTarget) => {
     const docVersion = getDocVersion();
-    const payload = editor && buildPptPickPayload({ tabId, docVersion, source: path, editor, hit });
+    const payload = editor && buildPptPickPayload({ tabId, docVersion, source: path, editor, hit, forComment: true });
     if (payload) requestElementComment(payload, anchor ?? anchorFromPoint(innerWidth / 2 - 160, innerHeight / 3));
   });
   const open = useEffectEvent(async (buffer: ArrayBuffer) => {
