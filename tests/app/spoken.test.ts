@@ -97,6 +97,7 @@ test('a file that takes the place of the list has the focus, and gives it back',
   await choose('新建标签页');
   await choose('工作空间文件');
   await page.getByTestId('project-tree').getByText('周报.md').waitFor();
+  await page.setViewportSize({ width: 1100, height: 650 });
   await choose(/^周报\.md/);
   await page.locator('[aria-label="返回文件列表"]:focus').waitFor();
   await page.keyboard.press('Enter');

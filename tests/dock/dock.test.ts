@@ -38,7 +38,7 @@ test('a file card opens a tab that follows the file', async () => {
   expect(await tabs()).toEqual(['季度总结.md']);
 });
 
-test('the file tree shows the workspace and previews a file', async () => {
+test('at the usual size of the window, the file tree stays beside the file', async () => {
   await mkdir(join(dirname(file), '资料'));
   await writeFile(join(dirname(file), '资料', '明细.txt'), '华东 2140');
   await button('新建标签页').click();
@@ -52,7 +52,6 @@ test('the file tree shows the workspace and previews a file', async () => {
   await pane().getByText('华东 2140').waitFor();
   expect(await tabs()).toEqual(['季度总结.md', '工作空间文件']);
 
-  await button('返回文件列表').click();
   await writeFile(join(dirname(file), '资料', '附表.txt'), '');
   await ask(page, '列出文件');
   await pane().getByRole('button', { name: '附表.txt' }).waitFor();
