@@ -28,7 +28,7 @@ export async function measurePhoneTurn(computer: TestComputer): Promise<Row[]> {
   return [{ what, unit: 'MB', figures, floor: 'for the first turn', floors, aim: { figure: 2 } }];
 }
 
-/** Writes what the application knows of the phone's topics, with the texts that earlier versions kept there. */
+/** Writes what the application knows of the phone's topics. */
 async function writePhoneFiles(computer: TestComputer, topics: number): Promise<void> {
   const folder = await userFolder(computer);
   const ids = Array.from({ length: topics }, (_, index) => String(1_700_000_000_000 + index));
@@ -43,7 +43,8 @@ async function writePhoneFiles(computer: TestComputer, topics: number): Promise<
       createdAt: 1,
     }));
   const messages = Object.fromEntries(ids.map((id) => [id, messagesOf(id)]));
-  await writeFile(join(folder, 'mobile-chat.json'), JSON.stringify({ conversations, messages, pending: {} }));
+  const chat = { conversations, messages, pending: {} };
+  await writeFile(join(folder, 'mobile-chat.json'), JSON.stringify(chat, null, 2));
   const bindings = Object.fromEntries(
     ids.map((id) => [id, { phoneConvId: id, localSessionId: `pelvo_${id}`, title: '汇总昨天的新文件', boundAt: 1 }]),
   );

@@ -6,7 +6,17 @@ import type { ZarnApi } from '#shared/bridge/contract';
 import { DIALECTS } from '../support/dialects.ts';
 import { computer, page, setUpJourney } from '../support/journey.ts';
 import { askOnPhone, openPhone } from '../support/phone.ts';
-import { desktopSays, phoneButton, phoneSays, questions, taskRow, WAIT, waitForChannel } from './both-devices.ts';
+import {
+  cloud,
+  desktopSays,
+  phoneButton,
+  phoneSays,
+  questions,
+  taskRow,
+  UID,
+  WAIT,
+  waitForChannel,
+} from './both-devices.ts';
 
 declare const zarn: ZarnApi;
 
@@ -29,6 +39,11 @@ const titles = async () => {
   const { conversations } = await page.evaluate(() => zarn.chat.listConversations());
   return conversations.map(({ title }) => title).sort();
 };
+
+interface Recorded {
+  role: string;
+  text: string;
+}
 
 /** Returns the user's files that contain the text. */
 async function filesWith(text: string): Promise<string[]> {
@@ -77,5 +92,26 @@ describe.each(DIALECTS)('dialect: $dialect', ({ env }) => {
     await phoneButton(phone, '删除').click();
     await expect.poll(titles, WAIT).toEqual(['改的名']);
     expect(await page.evaluate(() => zarn.chat.listOpenTurns())).toEqual([]);
+  });
+
+  test("the record of the phone's conversations has the answers, but no deleted turn", async () => {
+    const phone = await openPhone();
+    await begin(phone, '留下的一问');
+    await taskRow('留下的一问').click();
+    await Promise.all([desktopSays('已完成'), phoneSays(phone, '已完成')]);
+    await askOnPhone(phone, '删掉的一问');
+    await expect.poll(questions, WAIT).toEqual(['留下的一问', '删掉的一问']);
+    await Promise.all([desktopSays('已完成'), phoneSays(phone, '已完成')]);
+    const [file] = await filesWith('"conversations": [');
+    const recorded = async () => {
+      const { messages } = JSON.parse(await readFile(file!, 'utf8')) as { messages: Record<string, Recorded[]> };
+      const list = Object.values(messages).find(([opening]) => opening?.text === '留下的一问') ?? [];
+      return list.map(({ role, text }) => (role === 'user' ? text : role));
+    };
+    await expect.poll(recorded).toEqual(['留下的一问', 'assistant', '删掉的一问', 'assistant']);
+    const { topics } = cloud();
+    const topic = topics.list(UID).find(({ title }) => title === '留下的一问')!;
+    topics.deleteTurn(UID, topic.conv_id, topic.interactions[1]!.sync_interaction_id);
+    await expect.poll(recorded, WAIT).toEqual(['留下的一问', 'assistant']);
   });
 });

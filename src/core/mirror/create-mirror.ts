@@ -1,5 +1,6 @@
 import { type Feature, formatError, type UserArea, type UserScope } from '#core/base';
 import type { PhoneTurns } from '#core/chat';
+import { MobileChatStore } from './chat/chat-store.ts';
 import { SentFiles } from './conversations/sent-files.ts';
 import { PhonePelvoSessionMap } from './conversations/session-map.ts';
 import type { PhoneRecords, PhoneSession, PhoneSessionDeps } from './phone-session.ts';
@@ -74,7 +75,7 @@ export function createMirror(deps: PhoneSessionDeps): Mirror {
         PhonePelvoSessionMap.open(root, log),
         SentFiles.open(root, log),
       ]);
-      entered = { user, sessionMap, sentFiles };
+      entered = { user, sessionMap, sentFiles, mobileStore: new MobileChatStore(root, log) };
     },
     async leave() {
       const own = entered;
@@ -82,7 +83,7 @@ export function createMirror(deps: PhoneSessionDeps): Mirror {
       isSignedIn = false;
       // A running session stops at once, before the next area is left.
       const session = own?.session ?? (await own?.opening?.catch(() => undefined));
-      await Promise.all([session?.close(), own?.sessionMap.close(), own?.sentFiles.close()]);
+      await Promise.all([session?.close(), own?.sessionMap.close(), own?.sentFiles.close(), own?.mobileStore.close()]);
     },
   };
 
@@ -96,6 +97,7 @@ export function createMirror(deps: PhoneSessionDeps): Mirror {
     beforeDelete: (id) => entered?.session?.beforeDelete(id),
     forget(id) {
       entered?.sentFiles.forget(id);
+      entered?.mobileStore.forget(entered.sessionMap.getByLocalSessionId(id)?.phoneConvId ?? id);
       entered?.sessionMap.unbindSession(id);
     },
   });

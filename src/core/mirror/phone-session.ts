@@ -13,6 +13,7 @@ import { type Broadcast, IPC } from '#shared/bridge/contract';
 import type { EventOf, FrameworkEvent } from '#shared/chat/events';
 import { isLikelyPhoneNativeConvId, originTaskIdFromMobileHitlTaskId } from '#shared/mirror/ids';
 import type { Platform } from '#shell';
+import type { MobileChatStore } from './chat/chat-store.ts';
 import { PhoneBinder } from './conversations/binder.ts';
 import type { LocalConversations } from './conversations/context.ts';
 import { MirroredTurns } from './conversations/mirrored-turns.ts';
@@ -48,6 +49,7 @@ export interface PhoneSessionDeps {
 export interface PhoneRecords {
   sessionMap: PhonePelvoSessionMap;
   sentFiles: SentFiles;
+  mobileStore: MobileChatStore;
 }
 
 export type PhoneSession = Awaited<ReturnType<typeof openPhoneSession>>;
@@ -56,7 +58,7 @@ export type PhoneSession = Awaited<ReturnType<typeof openPhoneSession>>;
 export async function openPhoneSession(
   deps: PhoneSessionDeps,
   user: UserScope,
-  { sessionMap, sentFiles }: PhoneRecords,
+  { sessionMap, sentFiles, mobileStore }: PhoneRecords,
 ) {
   const { log, platform, account, routes, runtime, frameworks, reports } = deps;
   const awaitedTurns = await AwaitedTurns.open(user.root, log, () => relay.endTurnsOfEarlierRun());
@@ -147,6 +149,7 @@ export async function openPhoneSession(
     tombstones: frameworks.getSyncTopicTombstone(),
     reports,
     cards,
+    mobileStore,
     isBinding: (convId) => mirror.isBinding(convId),
     deviceId: async () => (await deviceInfo()).deviceId,
     allowsMobileConnect,
@@ -164,6 +167,7 @@ export async function openPhoneSession(
     ...runtime.relayAccess,
     log,
     awaitedTurns,
+    mobileStore,
     // Each reconnect would otherwise present the revoked sign-in again.
     credentialProvider: async (url) => (account.isReloginRequired() ? null : account.ensure(url)),
     onHandshakeRejected: () => void account.invalidate().catch(() => undefined),

@@ -1,15 +1,15 @@
+import { existsSync } from 'node:fs';
 import { join } from 'node:path';
 import { type Log, StateFile } from '#core/base';
 import { type Fields, fieldsOf, isFields } from '#shared/lib/fields';
 import { originTaskIdFromMobileHitlTaskId as originOf } from '#shared/mirror/ids';
+import { CHAT_FILE, decodeChat } from '../chat/chat-file.ts';
 
 interface AwaitedState {
   /** The ids of the turns that the agent hasn't ended. Each is a session id and a task id. */
   pending: readonly string[];
   /** The frames that end a turn, by task id, until the cloud has read them. */
   undelivered: ReadonlyMap<string, Fields>;
-  /** Earlier versions kept all conversations in this file, including the deleted ones. */
-  hasConversations?: boolean;
 }
 
 interface UnfinishedTurn {
@@ -37,15 +37,21 @@ export class AwaitedTurns {
 
   /** `onRecovered` is called if the file could be read only some time later. */
   static async open(baseDir: string, log: Pick<Log, 'warn'>, onRecovered?: () => void): Promise<AwaitedTurns> {
-    const file = new StateFile(join(baseDir, 'mobile-chat.json'), FORMAT, {
-      log,
-      readFailure: '[mobileMirror] 手机任务记录读取失败',
-      writeFailure: '[mobileMirror] 手机任务记录写入失败',
-      onRecovered,
-    });
+    const path = join(baseDir, 'phone-turns.json');
+    const earlier = existsSync(path) ? undefined : await readFromChatFile(baseDir, log);
+    const initial = () => earlier ?? FORMAT.initial();
+    const file = new StateFile(
+      path,
+      { ...FORMAT, initial },
+      {
+        log,
+        readFailure: '[mobileMirror] 手机任务记录读取失败',
+        writeFailure: '[mobileMirror] 手机任务记录写入失败',
+        onRecovered,
+      },
+    );
     await file.open();
-    // They aren't part of the state, so writing it removes them.
-    file.note((state) => (state.hasConversations ? { ...state, hasConversations: false } : state));
+    if (earlier) file.note((state) => ({ ...state }));
     return new AwaitedTurns(file);
   }
 
@@ -88,11 +94,13 @@ export class AwaitedTurns {
   }
 }
 
-function parseState({ pending, undelivered, messages }: Fields): AwaitedState {
+function parseState({ pending, undelivered }: Fields): AwaitedState {
   const frames = Object.entries(fieldsOf(undelivered)).map(([taskId, frame]) => [taskId, fieldsOf(frame)] as const);
-  return {
-    pending: Object.keys(fieldsOf(pending)),
-    undelivered: new Map(frames),
-    hasConversations: messages !== undefined,
-  };
+  return { pending: Object.keys(fieldsOf(pending)), undelivered: new Map(frames) };
+}
+
+/** Earlier versions kept these turns with the texts of the conversations. */
+function readFromChatFile(baseDir: string, log: Pick<Log, 'warn'>): Promise<AwaitedState | undefined> {
+  const file = new StateFile(join(baseDir, CHAT_FILE), { ...FORMAT, decode: decodeChat }, { log });
+  return file.read().catch(() => undefined);
 }

@@ -5,8 +5,10 @@ import { WORKSPACE_FOLDER_MISSING } from '#shared/files/workspace';
 import { SerialQueue } from '#shared/lib/async';
 import { BoundedMap } from '#shared/lib/bounded-map';
 import { errorCode, errorMessage } from '#shared/lib/errors';
-import { type Fields, fieldsOf } from '#shared/lib/fields';
+import { type Fields, fieldsOf, firstText } from '#shared/lib/fields';
 import { isTooDeep, parseJson } from '#shared/lib/json';
+import { messageParts, textFromParts } from '#shared/mirror/frames';
+import type { MobileChatStore } from '../chat/chat-store.ts';
 import { TOPIC_DELETED, type TurnMessage } from '../conversations/preparation.ts';
 import {
   extractAgentEventQueries,
@@ -39,6 +41,7 @@ const MAX_SENDERS = 500;
 const MAX_SEEN_FRAMES = 1000;
 
 export interface DownlinkDeps extends QueryDeps {
+  mobileStore: Pick<MobileChatStore, 'recordQuery'>;
   mobileDefaultWorkspaceProvider(conversationKey: string): Promise<string>;
   /** Runs before the agent gets the message. If it rejects, the message is refused. */
   prepareTurn(message: TurnMessage): Promise<void>;
@@ -86,7 +89,9 @@ export class Downlink {
     const frame = fieldsOf(value);
     this.#rememberMobileSenderType(frame);
     if (isPluginSkillResponse(frame)) return forwardToPlugin(text);
-    if (this.#isRepeated(frame, text) || this.#tryHandleClientAgentEvents(frame)) return;
+    if (this.#isRepeated(frame, text)) return;
+    this.#recordMobileQuery(frame);
+    if (this.#tryHandleClientAgentEvents(frame)) return;
     if (!allowsMobileConnect() && frame.method !== 'tasks/cancel')
       return this.#refuse(frame, MOBILE_CONNECT_OFF_NOTICE);
 
@@ -154,6 +159,13 @@ export class Downlink {
     }
     if (updates.length > 0 && frame.method !== STREAM_METHOD) return true;
     return updates.length + cronQueries.length > 0 && isClientConsumableAgentEventFrame(frame);
+  }
+
+  #recordMobileQuery(frame: Fields): void {
+    if (frame.method !== STREAM_METHOD) return;
+    const conversationId = firstText(fieldsOf(frame.params).sessionId) ?? '';
+    const syncInteractionId = extractInboundMobileUser(frame)?.syncInteractionId;
+    this.#deps.mobileStore.recordQuery(conversationId, textFromParts(messageParts(frame)), syncInteractionId);
   }
 
   #rememberMobileSenderType(frame: Fields): void {

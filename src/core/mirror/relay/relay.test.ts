@@ -59,6 +59,7 @@ async function setUp(overrides: Partial<CloudWsRelayDeps> = {}, serverOptions: S
       noteStart() {},
       noteEnd() {},
     },
+    mobileStore: { recordQuery() {}, recordResponse() {}, endTurn() {} },
     credentialProvider: async () => 'credential',
     deviceInfoProvider: async () => ({ hostname: 'host', deviceName: '书房', sandboxSystem: 'os', deviceId: 'pc' }),
     agentProvider: async () => undefined,
@@ -148,8 +149,8 @@ test('a turn that a killed run left open ends on the phone at the next start', a
 
 test('a turn that a killed run left open also ends if the record of it can be read only later', async () => {
   const dir = await mkdtemp(join(tmpdir(), 'relay-store-'));
-  const path = join(dir, 'mobile-chat.json');
-  await writeFile(path, JSON.stringify({ pending: { [`${TOPIC}::left`]: '前半' } }));
+  const path = join(dir, 'phone-turns.json');
+  await writeFile(path, JSON.stringify({ pending: { [`${TOPIC}::left`]: '' } }));
   const release = holdFile(path);
   const onRecovered = vi.fn(() => relay.endTurnsOfEarlierRun());
   const awaitedTurns = await AwaitedTurns.open(dir, console, onRecovered);

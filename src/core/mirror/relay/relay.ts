@@ -5,6 +5,7 @@ import { type Fields, fieldsOf, firstText, isFields, itemsOf } from '#shared/lib
 import { isTooDeep } from '#shared/lib/json';
 import { textFromParts } from '#shared/mirror/frames';
 import { originTaskIdFromMobileHitlTaskId } from '#shared/mirror/ids';
+import type { MobileChatStore } from '../chat/chat-store.ts';
 import { withCardsShownElsewhere } from '../frames/cards.ts';
 import { extractUserTaskFrameContext } from '../frames/inbound.ts';
 import { extractOutboundAgentMirror } from '../frames/outbound.ts';
@@ -33,6 +34,7 @@ export interface CloudWsRelayDeps
     Pick<LocalServersDeps, 'localAuth' | 'pipePath'>,
     Pick<DownlinkDeps, 'mobileDefaultWorkspaceProvider' | 'cronQueryResponder' | 'prepareTurn' | 'onSyncTopicUpdate'> {
   awaitedTurns: Pick<AwaitedTurns, 'keepUndelivered' | 'listUndelivered' | 'listUnfinished' | 'noteStart' | 'noteEnd'>;
+  mobileStore: Pick<MobileChatStore, 'recordQuery' | 'recordResponse' | 'endTurn'>;
   workspaceListProvider(): Promise<RelayWorkspace[]>;
   defaultWsUrlProvider(): string;
   onMobileDesktopMirror(signal: MobileMirrorSignal): void;
@@ -288,18 +290,24 @@ export class CloudWsRelay {
     if (isTooDeep(value)) return this.#deps.log.warn('[cloud-relay] 渠道上行帧嵌套过深，已丢弃');
     const fields = fieldsOf(value);
     const result = resultOfAgentResponse(fields);
-    this.#logResponse(fields, result);
+    this.#recordMobileResponse(fields, result);
     const signals = extractOutboundAgentMirror(fields, result);
     for (const signal of signals) this.#emitMobileDesktopMirror(signal);
     const awaited = signals.find((signal) => signal.kind === 'assistant-done' || 'questions' in signal);
     if (!awaited) return this.#forwardToCloud(value, text);
     const isEnd = awaited.kind === 'assistant-done';
-    if (isEnd) this.#deps.awaitedTurns.noteEnd(awaited.taskId);
+    if (isEnd) this.#noteEnd(awaited.taskId);
     this.#deliverToCloud(awaited.taskId, { frame: isEnd ? fields : withCardsShownElsewhere(fields), isEnd });
   }
 
-  #logResponse(frame: Fields, result: Fields): void {
-    const { log } = this.#deps;
+  #noteEnd(taskId: string): void {
+    const { awaitedTurns, mobileStore } = this.#deps;
+    awaitedTurns.noteEnd(taskId);
+    mobileStore.endTurn(taskId);
+  }
+
+  #recordMobileResponse(frame: Fields, result: Fields): void {
+    const { log, mobileStore } = this.#deps;
     const [sessionId, taskId] = [firstText(frame.sessionId), firstText(frame.taskId)];
     if (!sessionId || !taskId || Object.keys(result).length === 0) return;
     const ids = `sid=${sessionId} task=${taskId}`;
@@ -308,9 +316,10 @@ export class CloudWsRelay {
       const [kind = '', state = ''] = [firstText(result.kind), firstText(fieldsOf(result.status).state)];
       return log.info(`[cloud-relay][渠道→云] status 帧 ${ids} kind=${kind} final=${final} state=${state}`);
     }
-    const { length } = textFromParts(itemsOf(result.artifact.parts));
+    const text = textFromParts(itemsOf(result.artifact.parts));
     const flags = `append=${append} lastChunk=${lastChunk} final=${final}`;
-    log.info(`[cloud-relay][渠道→云] artifact 帧 ${ids} ${flags} textLen=${length}`, { isBatched: true });
+    log.info(`[cloud-relay][渠道→云] artifact 帧 ${ids} ${flags} textLen=${text.length}`, { isBatched: true });
+    mobileStore.recordResponse(sessionId, taskId, text, append, final || lastChunk);
   }
 
   #forwardToPelvo(frame: RelayFrame): void {
@@ -360,10 +369,10 @@ export class CloudWsRelay {
 
   /** `error` is for the desktop, and `notice` for the phone. */
   #endTurn(taskId: string, sessionId: string | undefined, error: string, notice?: string): void {
-    const { localAuth, awaitedTurns } = this.#deps;
+    const { localAuth } = this.#deps;
     const frame = buildChannelOfflineFinalFrame({ agentId: localAuth.agentId, sessionId, taskId }, notice);
     this.#deliverToCloud(taskId, { frame, isEnd: true });
-    awaitedTurns.noteEnd(taskId);
+    this.#noteEnd(taskId);
     const convId = this.#taskConversations.get(taskId);
     if (convId) this.#emitMobileDesktopMirror({ kind: 'assistant-done', convId, taskId, error });
   }

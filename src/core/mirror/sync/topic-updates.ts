@@ -24,6 +24,7 @@ import {
   isTopicPermissionMode,
   permissionProfileToTopicPropertyMode,
 } from '#shared/mirror/ids';
+import type { MobileChatStore } from '../chat/chat-store.ts';
 import type { MirrorContext, RemoteConvMatch } from '../conversations/context.ts';
 import type { OpenCards } from '../conversations/open-cards.ts';
 import type { SyncTopicUpdate } from '../frames/sync-update.ts';
@@ -47,6 +48,7 @@ export interface TopicUpdatesDeps extends MirrorContext {
     Pick<TopicQueries, 'queryAllConversations' | 'queryAllTopics'> &
     Pick<ReportCatchUp, 'listWaitingTurns' | 'reportAgain'>;
   cards: Pick<OpenCards, 'applyMobileHitlRemoteRsp'>;
+  mobileStore: Pick<MobileChatStore, 'forget' | 'forgetTurns'>;
   /** Whether the mirror is still looking for the topic's session. */
   isBinding(convId: string): boolean;
   deviceId(): Promise<string>;
@@ -184,7 +186,9 @@ export class TopicUpdates {
     const { conv_id: convId, interaction, status } = update;
     if (!isLikelyPhoneNativeConvId(convId) || interaction) return;
     this.#early.set(convId, [...(this.#early.get(convId) ?? []), update]);
-    if (isSoftDeletedStatus(status)) this.#deps.stopTurns(convId);
+    if (!isSoftDeletedStatus(status)) return;
+    this.#deps.stopTurns(convId);
+    this.#deps.mobileStore.forget(convId);
   }
 
   /** An unknown topic may be a new one of the cloud agent. */
@@ -292,7 +296,7 @@ export class TopicUpdates {
   }
 
   async #deleteTurns({ mode, conversation }: RemoteConvMatch, update: SyncTopicUpdate): Promise<Changes> {
-    const { cloudStore, tombstones, reports, agent, signal } = this.#deps;
+    const { cloudStore, tombstones, reports, agent, mobileStore, signal } = this.#deps;
     const convId = update.conv_id;
     const deletedInteractionIds = update.deleted_interactions?.map((row) => row.sync_interaction_id);
     if (!deletedInteractionIds) return undefined;
@@ -318,6 +322,7 @@ export class TopicUpdates {
     });
     const deletions = { deletedInteractionIds: [...deletedInteractionIds, ...runIds], ...questions };
     if (!signal.aborted) tombstones.record(convId, deletions);
+    void mobileStore.forgetTurns(convId, { ...deletions, remainingQueryTexts: undefined });
     return { deletions };
   }
 
