@@ -45,8 +45,8 @@ export { watchFile } from './files/watch-file.ts';
 export { extractArchive, readZip } from './files/zip-reader.ts';
 
 export { readJsonBody } from './local-http/json-body.ts';
-export { isBearer, listen, portOf, sendJson } from './local-http/serving.ts';
-export { ToolError, ToolServer, type ToolListeners } from './local-http/tool-server.ts';
+export { isBearer, listen, portOf, sendJson, signalOf } from './local-http/serving.ts';
+export { type ToolCall, ToolError, ToolServer, type ToolListeners } from './local-http/tool-server.ts';
 
 export { applyAccessZoneToUrl } from './network/access-zones.ts';
 export { isConnectError } from './network/connect-error.ts';

@@ -451,6 +451,30 @@ test("the skill's client names the folder of what it stores, and refuses what it
   }
 });
 
+test.each(['upload', 'download'] as const)('a stopped command stops its %s', async (direction) => {
+  const { dir, service, stored } = await setUp();
+  const origin = await serve(service);
+  const localPath = join(dir, '视频.mp4');
+  await writeFile(localPath, randomBytes(1024 * 1024));
+  const { id: fileId } = stored.addFile('素材.mp4', 'x'.repeat(1024 * 1024));
+  const transfer = vi.spyOn(service, direction);
+  cloud().control.drive.bytesPerSecond = 64 * 1024;
+  onTestFinished(() => void delete cloud().control.drive.bytesPerSecond);
+  const command = new AbortController();
+  const reply = fetch(`${origin}/drive/${direction}`, {
+    method: 'POST',
+    body: JSON.stringify({ localPath, fileId, destPath: join(dir, '素材.mp4') }),
+    headers: { authorization: 'Bearer skt' },
+    signal: command.signal,
+  });
+  await vi.waitFor(() => expect(transfer).toHaveBeenCalled());
+  command.abort();
+  await expect(reply).rejects.toThrow('aborted');
+  expect(await transfer.mock.results[0]!.value).toMatchObject({ ok: false });
+  expect(stored.find('PelvoDevu/视频.mp4')).toBeUndefined();
+  expect(await readdir(dir)).not.toContain('素材.mp4');
+});
+
 test('a skill learns whether the drive is authorized even if the agent may not reach it', async () => {
   const { service } = await setUp();
   const origin = await serve(service, () => Promise.reject(new ToolError(403, 'REFUSED_BY_SANDBOX', '')));

@@ -36,8 +36,12 @@ export async function createSkillServices(deps: SkillsDeps, gallery: Gallery, ac
     if (!active) throw new ZarnError('请先登录', 'NOT_SIGNED_IN');
     return active;
   };
-  const downloader = (label: string) => (url: string, file: string) =>
-    downloadFile(url, file, { routes, label, signal: user().signal });
+  const downloader = (label: string) => (url: string, file: string, signal?: AbortSignal) =>
+    downloadFile(url, file, {
+      routes,
+      label,
+      signal: signal ? AbortSignal.any([user().signal, signal]) : user().signal,
+    });
 
   const programs = runtime.provided.programs();
   async function readPython(userRoot: string): Promise<SkillPython> {

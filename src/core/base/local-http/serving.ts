@@ -12,6 +12,17 @@ export function sendJson(response: ServerResponse, status: number, body: object)
   response.end(text);
 }
 
+/** Aborts if the caller goes away before it has the whole reply. What it has asked for must then not go on. */
+export function signalOf(response: ServerResponse): AbortSignal {
+  const caller = new AbortController();
+  const end = () => {
+    if (!response.writableFinished) caller.abort();
+  };
+  if (response.destroyed) end();
+  else response.once('close', end);
+  return caller.signal;
+}
+
 export function isBearer(authorization: string | undefined, token: string): boolean {
   const digest = (text: string) => createHash('sha256').update(text).digest();
   return token !== '' && timingSafeEqual(digest(authorization ?? ''), digest(`Bearer ${token}`));

@@ -1,7 +1,7 @@
 import { type IncomingMessage, type Server, type ServerResponse, createServer } from 'node:http';
 import { ZarnError, errorMessage } from '#shared/lib/errors';
 import type { Log } from '../log/logger.ts';
-import { isBearer, listen, portOf, sendJson } from './serving.ts';
+import { isBearer, listen, portOf, sendJson, signalOf } from './serving.ts';
 
 /** Thrown by a tool server's handler to reply with an error. */
 export class ToolError extends ZarnError {
@@ -25,6 +25,14 @@ export interface ToolListeners {
   port?: number;
 }
 
+export interface ToolCall {
+  request: IncomingMessage;
+  response: ServerResponse;
+  path: string;
+  /** Aborts when the agent's command ends without the reply, because it was stopped or took too long. */
+  signal: AbortSignal;
+}
+
 export interface ToolServerOptions extends ToolListeners {
   /** Log line prefix. */
   tag: string;
@@ -41,7 +49,7 @@ export interface ToolServerOptions extends ToolListeners {
   /** Members of an error reply beside `error`. */
   errorFields?: object;
   /** Gets the requests with the right token. What it returns is sent with status 200, unless it has replied itself. */
-  handle(request: IncomingMessage, response: ServerResponse, path: string): Promise<object | void>;
+  handle(call: ToolCall): Promise<object | void>;
   log?: Pick<Log, 'info' | 'warn'>;
 }
 
@@ -80,11 +88,13 @@ export class ToolServer {
   /** Also serves a request that another server has received. Never rejects. */
   async handleRequest(request: IncomingMessage, response: ServerResponse): Promise<void> {
     const { tag, errors, errorFields, handle, log } = this.#options;
+    const signal = signalOf(response);
     try {
       this.#authenticate(request);
-      const reply = await handle(request, response, (request.url ?? '/').split('?', 1)[0] ?? '');
+      const reply = await handle({ request, response, path: (request.url ?? '/').split('?', 1)[0] ?? '', signal });
       if (reply && !response.headersSent) sendJson(response, 200, reply);
     } catch (error) {
+      if (signal.aborted) return;
       if (!(error instanceof ToolError)) log?.warn(`${tag} 请求处理异常: ${errorMessage(error)}`);
       const { status, code, message, hint } =
         error instanceof ToolError ? error : new ToolError(500, ...errors.internal);

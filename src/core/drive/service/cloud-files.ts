@@ -133,8 +133,10 @@ export function createCloudFilesService(options: CloudFilesServiceOptions) {
     list: (folderId?: string, cursor?: string, filters?: unknown) =>
       provider.list(folderId, cursor, normalizeListOptions(filters)),
     space: () => provider.space(),
-    download: (input: DriveDownloadInput) => downloads.run(input.transferId, (signal) => download(input, signal)),
-    upload: (input: DriveUploadInput) => uploads.run(input.transferId, (signal) => upload(input, signal)),
+    download: (input: DriveDownloadInput, cancellation?: AbortSignal) =>
+      downloads.run(input.transferId, (signal) => download(input, signal), cancellation),
+    upload: (input: DriveUploadInput, cancellation?: AbortSignal) =>
+      uploads.run(input.transferId, (signal) => upload(input, signal), cancellation),
     hasLocalChanges: async (path: string) => (await copies.at(path))?.isChanged ?? false,
     cancelDownload(transferId: string): boolean {
       const isCancelled = downloads.cancel(transferId);

@@ -8,12 +8,18 @@ export class Transfers {
     this.#ended = ended;
   }
 
-  async run<T>(transferId: string | undefined, transfer: (signal: AbortSignal) => Promise<T>): Promise<T> {
+  /** `signal` cancels only this transfer. */
+  async run<T>(
+    transferId: string | undefined,
+    transfer: (signal: AbortSignal) => Promise<T>,
+    signal?: AbortSignal,
+  ): Promise<T> {
     const controller = new AbortController();
     const id = transferId?.trim() ?? '';
     if (id) this.#running.set(id, controller);
     try {
-      return await transfer(this.#ended ? AbortSignal.any([controller.signal, this.#ended]) : controller.signal);
+      const signals = [controller.signal, this.#ended, signal].filter((each) => each !== undefined);
+      return await transfer(AbortSignal.any(signals));
     } finally {
       if (this.#running.get(id) === controller) this.#running.delete(id);
     }

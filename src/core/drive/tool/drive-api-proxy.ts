@@ -1,5 +1,4 @@
-import type { IncomingMessage } from 'node:http';
-import { ToolError, type ToolListeners, ToolServer, readJsonBody } from '#core/base';
+import { type ToolCall, ToolError, type ToolListeners, ToolServer, readJsonBody } from '#core/base';
 import { type Fields, textOf } from '#shared/lib/fields';
 import type { DriveLog } from '../rest/request.ts';
 import type { DriveExecutor, ToolResult } from './skill-bridge.ts';
@@ -23,7 +22,10 @@ interface DriveApiProxyDeps extends ToolListeners {
 /** Tells only what this computer knows, also while the drive can't be reached. */
 const HEALTH_PATH = '/drive/health';
 
-type Route = [method: 'GET' | 'POST', run: (drive: DriveExecutor, input: Fields) => Promise<ToolResult>];
+type Route = [
+  method: 'GET' | 'POST',
+  run: (drive: DriveExecutor, input: Fields, signal: AbortSignal) => Promise<ToolResult>,
+];
 
 function required(input: Fields, name: string): string {
   const text = textOf(input[name]);
@@ -43,23 +45,25 @@ const ROUTES = new Map<string, Route>([
   ['/drive/move', ['POST', move]],
 ]);
 
-function upload(drive: DriveExecutor, input: Fields) {
-  return drive.upload({
+function upload(drive: DriveExecutor, input: Fields, signal: AbortSignal) {
+  const file = {
     localPath: required(input, 'localPath'),
     name: textOf(input.name),
     parentId: textOf(input.parentId),
     dirName: textOf(input.dirName),
     overwrite: typeof input.overwrite === 'boolean' ? input.overwrite : undefined,
-  });
+  };
+  return drive.upload(file, signal);
 }
 
-function download(drive: DriveExecutor, input: Fields) {
-  return drive.download({
+function download(drive: DriveExecutor, input: Fields, signal: AbortSignal) {
+  const file = {
     fileId: required(input, 'fileId'),
     destPath: required(input, 'destPath'),
     name: textOf(input.name),
     size: typeof input.size === 'number' ? input.size : null,
-  });
+  };
+  return drive.download(file, signal);
 }
 
 function move(drive: DriveExecutor, input: Fields) {
@@ -74,7 +78,7 @@ export function createDriveApiProxy({
   logger,
   ...listeners
 }: DriveApiProxyDeps): ToolServer {
-  async function handle(request: IncomingMessage, path: string): Promise<object> {
+  async function handle({ request, path, signal }: ToolCall): Promise<object> {
     const [method, run] = ROUTES.get(path) ?? [];
     if (!run) {
       logger?.warn(`${TAG} 拒绝请求：path 不在白名单（${request.method} ${path}）`);
@@ -86,10 +90,14 @@ export function createDriveApiProxy({
 
     const { executor, ensureAuthorization, baseUrl } = await connect();
     if (path !== HEALTH_PATH) await requireHost(await baseUrl());
-    let result = await run(executor, body.fields);
+    const attempt = () => {
+      signal.throwIfAborted();
+      return run(executor, body.fields, signal);
+    };
+    let result = await attempt();
     if (!result.ok && result.authFailed) {
       logger?.warn(`${TAG} 票据不可用，请 App 侧确保授权后重试一次（${path}）`);
-      if (await ensureAuthorization().catch(() => false)) result = await run(executor, body.fields);
+      if (await ensureAuthorization().catch(() => false)) result = await attempt();
     }
     if (result.ok) return result;
     logger?.warn(`${TAG} ${path} 失败: ${result.error}`);
@@ -107,7 +115,7 @@ export function createDriveApiProxy({
       badToken: ['SKILL_TOKEN_INVALID', '云盘代理鉴权失败'],
       internal: ['DRIVE_UPSTREAM_ERROR', '云盘代理内部错误'],
     },
-    handle: (request, _response, path) => handle(request, path),
+    handle,
     log: logger,
   });
 }

@@ -95,13 +95,10 @@ export function createDriveSkillBridge({ service, hasToken, logger }: SkillBridg
       return ok ? { ok, totalBytes, usedBytes, availableBytes } : failed(usage, '云空间容量查询失败');
     },
 
-    async upload(input: {
-      localPath: string;
-      name?: string;
-      parentId?: string;
-      dirName?: string;
-      overwrite?: boolean;
-    }) {
+    async upload(
+      input: { localPath: string; name?: string; parentId?: string; dirName?: string; overwrite?: boolean },
+      signal?: AbortSignal,
+    ) {
       const { localPath: path, name, dirName, overwrite } = input;
       let { parentId } = input;
       if (!parentId && dirName) {
@@ -109,7 +106,7 @@ export function createDriveSkillBridge({ service, hasToken, logger }: SkillBridg
         if (!folder.ok) return folder;
         parentId = folder.id;
       }
-      const result = await service.upload({ path, name, parentId, overwrite });
+      const result = await service.upload({ path, name, parentId, overwrite }, signal);
       if (result.ok) {
         const { fileId } = result;
         // The drive may have stored it under another name.
@@ -119,16 +116,11 @@ export function createDriveSkillBridge({ service, hasToken, logger }: SkillBridg
       return failed(result);
     },
 
-    async download({
-      fileId: id,
-      ...target
-    }: {
-      fileId: string;
-      destPath: string;
-      name?: string;
-      size: number | null;
-    }) {
-      const result = await service.download({ id, ...target });
+    async download(
+      { fileId: id, ...target }: { fileId: string; destPath: string; name?: string; size: number | null },
+      signal?: AbortSignal,
+    ) {
+      const result = await service.download({ id, ...target }, signal);
       if (!result.ok) logger?.warn(`[drive-skill-bridge] 下载失败 id=${id}: ${result.error}`);
       return pass(result);
     },

@@ -1,6 +1,6 @@
 import type { IncomingMessage, ServerResponse } from 'node:http';
 import { buffer } from 'node:stream/consumers';
-import type { Logger, NetworkRoutes } from '#core/base';
+import { type Logger, type NetworkRoutes, signalOf } from '#core/base';
 import { type Headers, forwardedHeaders } from '../proxies/upstream.ts';
 import { type AccountCredential, accessHeaders } from './access.ts';
 import type { ModelGateways } from './gateways.ts';
@@ -46,10 +46,7 @@ export async function proxyModelCall(
   context: ModelCallContext,
 ): Promise<void> {
   const { config, url, traceId, gateways, account, routes, log } = context;
-  const cancel = new AbortController();
-  response.once('close', () => {
-    if (!response.writableFinished) cancel.abort();
-  });
+  const signal = signalOf(response);
   const { body, fallback } = chooseModel(await buffer(request), config.modelName);
   const headers = requestHeaders(request, config.customHeaders);
 
@@ -63,7 +60,7 @@ export async function proxyModelCall(
         body: requestBody,
         canRetry,
         routes,
-        signal: cancel.signal,
+        signal,
       },
       response,
       (upstream, status) => observeResponse(upstream, { status, target: url.href, traceId, requestBody, log }),

@@ -2,7 +2,7 @@ import type { IncomingMessage, ServerResponse } from 'node:http';
 import { buffer } from 'node:stream/consumers';
 import { pipeline } from 'node:stream/promises';
 import { type MarketAccount, type MarketAuth, buildMarketHeaders, resolveMarketAuth } from '#core/account';
-import type { NetworkRoutes } from '#core/base';
+import { type NetworkRoutes, signalOf } from '#core/base';
 import { errorMessage } from '#shared/lib/errors';
 import { CallError, throwBadGateway } from './call-error.ts';
 import { type Headers, endToEndHeaders, forwardedHeaders, openUpstream } from './upstream.ts';
@@ -31,11 +31,7 @@ export async function requestCloud(
   response: ServerResponse,
   { url, body, headers, account, routes }: CloudCall,
 ): Promise<IncomingMessage> {
-  const cancel = new AbortController();
-  response.once('close', () => {
-    if (!response.writableFinished) cancel.abort();
-  });
-  const call = { url, method: request.method ?? 'GET', body, signal: cancel.signal };
+  const call = { url, method: request.method ?? 'GET', body, signal: signalOf(response) };
   const send = (auth: MarketAuth) =>
     openUpstream({ ...call, headers: { ...forwardedHeaders(request), ...headers, ...lowerCase(auth) } }, routes).catch(
       throwBadGateway,

@@ -4,7 +4,7 @@ import type { IncomingMessage, ServerResponse } from 'node:http';
 import { join } from 'node:path';
 import { buffer } from 'node:stream/consumers';
 import { pipeline } from 'node:stream/promises';
-import { formatError, readZip, sendJson } from '#core/base';
+import { formatError, readZip, sendJson, signalOf } from '#core/base';
 import { ZarnError, errorCode, errorMessage } from '#shared/lib/errors';
 import { shouldIgnoreZipEntry } from '#shared/skills/gallery';
 import { type SkillLog, rmInBackground } from '../folders.ts';
@@ -56,7 +56,7 @@ async function sendPackage(entry: ExpertCatalogEntry, response: ServerResponse, 
   const workDir = await createWorkDir(deps.userRoot(), 'expert');
   try {
     const pack = join(workDir, 'pack.zip');
-    await deps.downloader(entry.packUrl, pack);
+    await deps.downloader(entry.packUrl, pack, signalOf(response));
     if ((await checkPack(pack, entry)) === 'mismatch') {
       throw new ZarnError('专家安装包签名校验失败：安装包内容与云端签名不符，已取消安装', 'INVALID_PACKAGE');
     }

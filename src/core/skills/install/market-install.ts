@@ -9,7 +9,7 @@ import { checkPack } from '../packs/signature.ts';
 import { createWorkDir, extractSkillZip } from '../packs/unpack.ts';
 import { type SwapOptions, installSkillFromDir } from './swap.ts';
 
-export type Downloader = (url: string, file: string) => Promise<void>;
+export type Downloader = (url: string, file: string, signal?: AbortSignal) => Promise<void>;
 
 export interface InstallHooks extends Pick<SwapOptions, 'complete' | 'whileUnused' | 'signal'> {
   /** Vets the unpacked skill. Throwing cancels the install. */

@@ -1,5 +1,4 @@
-import type { IncomingMessage, ServerResponse } from 'node:http';
-import { type Log, ToolError, type ToolListeners, ToolServer, readJsonBody } from '#core/base';
+import { type Log, type ToolCall, ToolError, type ToolListeners, ToolServer, readJsonBody } from '#core/base';
 import type { AgentLimits } from '#core/runtime';
 import { errorCode, errorMessage } from '#shared/lib/errors';
 import { textOf } from '#shared/lib/fields';
@@ -55,17 +54,12 @@ export class BrowserPipeProxy extends ToolServer {
         badToken: ['BROWSER_TOKEN_INVALID', '浏览器代理鉴权失败'],
         internal: ['BROWSER_UPSTREAM_ERROR', '浏览器代理内部错误'],
       },
-      handle: (request, response, path) => serve(request, response, path, options),
+      handle: (call) => serve(call, options),
     });
   }
 }
 
-async function serve(
-  request: IncomingMessage,
-  response: ServerResponse,
-  path: string,
-  options: BrowserPipeProxyOptions,
-): Promise<object> {
+async function serve({ request, response, path, signal }: ToolCall, options: BrowserPipeProxyOptions): Promise<object> {
   const { logger, bodyIdleTimeoutMs = DEFAULT_BODY_IDLE_TIMEOUT_MS } = options;
   const route = ROUTES.get(path);
   if (!route) {
@@ -92,7 +86,9 @@ async function serve(
     const url = textOf(body.fields.url);
     if (url) await options.limits.requireHost(url);
     if (path !== HEALTH_PATH) await options.requireWindow?.(conversationId);
-    return { ok: true, ...(await route(await options.executor(), body.fields, conversationId)) };
+    const executor = await options.executor();
+    signal.throwIfAborted();
+    return { ok: true, ...(await route(executor, body.fields, { conversationId, signal })) };
   } catch (error) {
     const [code, message] = [errorCode(error) ?? 'BROWSER_UPSTREAM_ERROR', errorMessage(error)];
     logger?.warn(`${TAG} ${path} 失败(${code}): ${message}`);

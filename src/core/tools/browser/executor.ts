@@ -8,7 +8,8 @@ const WAIT_DEFAULT_TIMEOUT_MS = 10_000;
 const WAIT_MAX_TIMEOUT_MS = 60_000;
 const WAIT_INTERVAL_MS = 200;
 
-type Call<T = unknown> = T & { conversationId: string };
+/** `signal` aborts when the agent's command ends without its reply. */
+export type Call<T = unknown> = T & { conversationId: string; signal?: AbortSignal };
 export type TabCall<T = unknown> = Call<T> & { tabId: string };
 
 export type BrowserExecutor = ReturnType<typeof createBrowserPipeExecutor>;
@@ -33,12 +34,12 @@ export function createBrowserPipeExecutor(control: BrowserControlService) {
     act: (call: TabCall<{ action: BrowserTabAction }>) => control.act(call.conversationId, call.tabId, call.action),
     screenshot: (call: TabCall) => control.screenshot(call.conversationId, call.tabId),
     async wait(call: TabCall<{ selector?: string; text?: string; timeoutMs?: number }>) {
-      const { conversationId, tabId, selector, text, timeoutMs = WAIT_DEFAULT_TIMEOUT_MS } = call;
+      const { conversationId, tabId, selector, text, timeoutMs = WAIT_DEFAULT_TIMEOUT_MS, signal } = call;
       const budget = Math.min(Math.max(timeoutMs, 0), WAIT_MAX_TIMEOUT_MS);
       const deadline = Date.now() + budget;
       while (!(await control.probe(conversationId, tabId, buildBrowserProbeWaitScript({ selector, text })))) {
         if (Date.now() >= deadline) throw new BrowserControlError(`等待超时（${budget}ms）`, 'TIMEOUT');
-        await delay(WAIT_INTERVAL_MS);
+        await delay(WAIT_INTERVAL_MS, signal);
       }
       return {};
     },

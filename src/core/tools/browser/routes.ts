@@ -1,10 +1,10 @@
 import { ZarnError } from '#shared/lib/errors';
 import { type Fields, numberOf, textOf } from '#shared/lib/fields';
 import { describeInvalidAction, parseBrowserTabAction } from './action.ts';
-import type { BrowserExecutor, TabCall } from './executor.ts';
+import type { BrowserExecutor, Call, TabCall } from './executor.ts';
 import { isNavigableUrl } from './navigation-url.ts';
 
-type Route = (executor: BrowserExecutor, body: Fields, conversationId: string) => Promise<object>;
+type Route = (executor: BrowserExecutor, body: Fields, call: Call) => Promise<object>;
 
 export const HEALTH_PATH = '/browser/health';
 export const GET_PATHS = [HEALTH_PATH, '/browser/tabs'];
@@ -23,8 +23,7 @@ function urlOf(body: Fields): string {
 type TabRoute = (executor: BrowserExecutor, body: Fields, tab: TabCall) => Promise<object>;
 
 function onTab(run: TabRoute): Route {
-  return (executor, body, conversationId) =>
-    run(executor, body, { conversationId, tabId: need(textOf(body.tabId), '缺少 tabId') });
+  return (executor, body, call) => run(executor, body, { ...call, tabId: need(textOf(body.tabId), '缺少 tabId') });
 }
 
 /** For everything that reads or operates the page. */
@@ -36,8 +35,8 @@ function onPage(run: TabRoute): Route {
 export const ROUTES = new Map<string, Route>(
   Object.entries<Route>({
     [HEALTH_PATH]: (executor) => executor.health(),
-    '/browser/tabs': (executor, _body, conversationId) => executor.tabs({ conversationId }),
-    '/browser/open': (executor, body, conversationId) => executor.open({ conversationId, url: urlOf(body) }),
+    '/browser/tabs': (executor, _body, call) => executor.tabs(call),
+    '/browser/open': (executor, body, call) => executor.open({ ...call, url: urlOf(body) }),
     '/browser/navigate': onTab((executor, body, tab) =>
       executor.navigate({ ...tab, url: urlOf(body), waitUntil: textOf(body.waitUntil) }),
     ),

@@ -50,7 +50,7 @@ export class DesktopControlProxy extends ToolServer {
         internal: [PROXY_UNAVAILABLE, '桌面能力代理内部错误'],
       },
       errorFields: { ok: false },
-      handle: (request, _response, path) => this.#route(request, path),
+      handle: ({ request, path }) => this.#route(request, path),
     });
     this.#deps = deps;
   }

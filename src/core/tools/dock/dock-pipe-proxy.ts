@@ -2,6 +2,7 @@ import type { IncomingMessage, ServerResponse } from 'node:http';
 import {
   type AuditInput,
   type Log,
+  type ToolCall,
   ToolError,
   type ToolListeners,
   ToolServer,
@@ -80,7 +81,7 @@ export class DockPipeProxy extends ToolServer {
         internal: [PROXY_UNAVAILABLE, '工作台代理内部错误'],
       },
       errorFields: { ok: false },
-      handle: (request, response, path) => this.#route(request, response, path),
+      handle: (call) => this.#route(call),
     });
     this.#options = options;
   }
@@ -116,7 +117,7 @@ export class DockPipeProxy extends ToolServer {
     return this.#pending.delete(response.requestId);
   }
 
-  async #route(request: IncomingMessage, response: ServerResponse, path: string): Promise<object | void> {
+  async #route({ request, response, path }: ToolCall): Promise<object | void> {
     if (path.startsWith('/browser/')) {
       if (!this.#options.browserEndpointHandler) throw new ToolError(404, PROXY_UNAVAILABLE, '浏览器端点未装配');
       return this.#options.browserEndpointHandler(request, response);

@@ -31,6 +31,7 @@ export interface GatewayAccess {
   baseUrl: string;
   accessToken: string;
   agent?: Agent;
+  signal?: AbortSignal;
 }
 
 export interface ThemeUploadInput {
@@ -102,7 +103,7 @@ function multipartPreamble(boundary: string, { reqJson, fileName }: ThemeUploadI
 }
 
 async function post(
-  { baseUrl, accessToken, agent }: GatewayAccess,
+  { baseUrl, accessToken, agent, signal: cancellation }: GatewayAccess,
   path: string,
   content: Pick<RequestOptions, 'headers' | 'body'>,
   timeoutMs: number,
@@ -124,9 +125,10 @@ async function post(
   }
 
   try {
-    return await withTimeout(exchange, timeoutMs, () => {
+    const fail = () => {
       throw new ZarnError(timeoutText, 'ETIMEDOUT');
-    });
+    };
+    return await withTimeout(exchange, timeoutMs, fail, cancellation);
   } catch (error) {
     throw asNetworkError(error, url.host);
   }

@@ -43,12 +43,14 @@ export class ZeduvAvududService {
     this.#client = deps.client ?? { postJson: postZeduvAvududJson, upload: postZeduvAvududUpload };
   }
 
-  request(path: string, payload?: object, prefix?: string): Promise<Fields> {
-    return this.#withAt(path, prefix, (access) => this.#client.postJson(access, path, payload)).catch(mapError);
+  request(path: string, payload?: object, prefix?: string, signal?: AbortSignal): Promise<Fields> {
+    const post = (access: GatewayAccess) => this.#client.postJson({ ...access, signal }, path, payload);
+    return this.#withAt(path, prefix, post).catch(mapError);
   }
 
-  upload(input: ThemeUploadInput, prefix?: string): Promise<Fields> {
-    return this.#withAt(input.path, prefix, (access) => this.#client.upload(access, input)).catch(mapError);
+  upload(input: ThemeUploadInput, prefix?: string, signal?: AbortSignal): Promise<Fields> {
+    const post = (access: GatewayAccess) => this.#client.upload({ ...access, signal }, input);
+    return this.#withAt(input.path, prefix, post).catch(mapError);
   }
 
   async #withAt(

@@ -9,6 +9,7 @@ import {
   type Log,
   type NetworkRoutes,
   type ServiceAddresses,
+  type ToolCall,
   ToolError,
   type ZoneAddresses,
   removePath,
@@ -50,26 +51,29 @@ export interface ThemeDeps {
 export function createThemeRoutes(deps: ThemeDeps) {
   const { gateway, devices } = createServices(deps);
   const prefixOf = (request: IncomingMessage) => headerOf(request, 'x-zarn-theme-prefix');
-  const forward = (path: string) => async (request: IncomingMessage) => ({
-    data: await gateway.request(path, await readJsonBody(request).catch(refuseBody), prefixOf(request)),
-  });
+  const forward =
+    (path: string) =>
+    async ({ request, signal }: ToolCall) => ({
+      data: await gateway.request(path, await readJsonBody(request).catch(refuseBody), prefixOf(request), signal),
+    });
 
-  async function listDevices(request: IncomingMessage): Promise<object> {
+  async function listDevices({ request }: ToolCall): Promise<object> {
     const { refresh } = await readJsonBody(request).catch(refuseBody);
     const result = await devices.listBoundDevices(refresh === true);
     if (!result.ok) throw new ToolError(result.code === 'NOT_LOGGED_IN' ? 403 : 502, result.code, result.message);
     return result;
   }
 
-  const routes = new Map<string, (request: IncomingMessage) => Promise<object>>([
+  const routes = new Map<string, (call: ToolCall) => Promise<object>>([
     ['/theme/health', async () => devices.health()],
     ['/theme/devices', listDevices],
-    ['/theme/upload', async (request) => ({ data: await upload(gateway, request, prefixOf(request)) })],
+    ['/theme/upload', async (call) => ({ data: await upload(gateway, call, prefixOf(call.request)) })],
     ['/theme/deploy', forward(THEME_PATHS.deploy)],
     ['/theme/status', forward(THEME_PATHS.status)],
   ]);
 
-  async function handle(request: IncomingMessage, path: string): Promise<object> {
+  async function handle(call: ToolCall): Promise<object> {
+    const { request, path } = call;
     const route = routes.get(path);
     if (!route) throw new ToolError(404, BAD_REQUEST, '主题代理不支持该路径');
     const method = path === '/theme/health' ? 'GET' : 'POST';
@@ -78,7 +82,7 @@ export function createThemeRoutes(deps: ThemeDeps) {
     const addresses = path === '/theme/devices' ? [deviceStatus] : [prefixOf(request) ?? '', themeGateway];
     for (const url of addresses) await deps.runtime.limits.requireHost(url);
     try {
-      return { ok: true, ...(await route(request)) };
+      return { ok: true, ...(await route(call)) };
     } catch (error) {
       throw error instanceof ThemePipeFailure ? new ToolError(STATUSES[error.code], error.code, error.message) : error;
     }
@@ -114,7 +118,7 @@ function createServices({ log, routes, account, services, addresses, accessZone,
 }
 
 /** The file is kept on disk meanwhile, because a retry needs its bytes again. */
-async function upload(gateway: ZeduvAvududService, request: IncomingMessage, prefix?: string): Promise<Fields> {
+async function upload(gateway: ZeduvAvududService, { request, signal }: ToolCall, prefix?: string): Promise<Fields> {
   const reqLength = Number(headerOf(request, 'x-zarn-req-length'));
   const fileSize = Number(request.headers['content-length']) - reqLength;
   if (!Number.isInteger(reqLength) || reqLength < 1 || !(fileSize > 0)) {
@@ -133,7 +137,7 @@ async function upload(gateway: ZeduvAvududService, request: IncomingMessage, pre
     const copy = join(dir, 'theme');
     await pipeline(request, createWriteStream(copy));
     const fileStream = () => createReadStream(copy);
-    return await gateway.upload({ path: THEME_PATHS.upload, reqJson, fileName, fileSize, fileStream }, prefix);
+    return await gateway.upload({ path: THEME_PATHS.upload, reqJson, fileName, fileSize, fileStream }, prefix, signal);
   } finally {
     await removePath(dir).catch(() => undefined);
   }

@@ -17,9 +17,9 @@ export function createThemeServer(deps: ThemeDeps, token: () => string) {
       internal: [PROXY_UNAVAILABLE, '主题代理内部错误'],
     },
     errorFields: { ok: false },
-    async handle(request, _response, path) {
+    async handle(call) {
       routes ??= import('./theme-routes.ts').then((module) => module.createThemeRoutes(deps));
-      return (await routes).handle(request, path);
+      return (await routes).handle(call);
     },
   });
   return { server, reset: async () => (await routes)?.reset() };
