@@ -98,6 +98,19 @@ test('a cell of an online table is edited', async () => {
   expect(await run('text', '', '--selector', 'output')).toContain('\\"财务部\\",\\"2048\\"],[\\"孙娜\\"');
 });
 
+test('commands that arrive together are carried out one by one, and each reply is about its own field', async () => {
+  const names = ['姓名', '公司', '电话', '地址'];
+  const run = await agent.open(agent.page(names.map((name) => `<p><input aria-label="${name}"></p>`).join('')));
+  const refs = (await run('snapshot')).match(/^e\d+(?= textbox)/gm)!;
+  const type = (name: string, index: number) => run('type', '', '--ref', refs[index]!, '--text', `${name}的内容`);
+  const replies = await Promise.all(names.map(type));
+  expect(replies.map((reply) => (JSON.parse(reply) as { value: string }).value)).toEqual(
+    names.map((name) => `${name}的内容`),
+  );
+  const filled = await run('snapshot');
+  for (const name of names) expect(filled).toMatch(new RegExp(`"${name}".* = ${name}的内容`));
+});
+
 test('typing replaces the text of a field whose page moves the caret meanwhile', async () => {
   const moveCaret = `if (event.key === 'Delete') { onkeydown = null; setSelectionRange(9, 9); }`;
   const run = await agent.open(agent.page(`<input aria-label="数量" value="1377" onkeydown="${moveCaret}">`));
