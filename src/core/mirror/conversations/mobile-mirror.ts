@@ -14,7 +14,6 @@ const MOBILE_MIRROR_CONV_CACHE_TTL_MS = 60_000;
 const UNRESOLVED_RETRY_DELAYS_MS = [200, 500, 1000, 2000, 4000];
 /** An agent that is starting or busy saves a session late. */
 const BIND_RETRY_DELAYS_MS = [400, 900, 1800, 3200, 6000, 12_000, 24_000, 48_000];
-const BIND_RETRY_MS = BIND_RETRY_DELAYS_MS.reduce((sum, ms) => sum + ms);
 /** An answer may stream for minutes before its session is saved, and each try asks the agent for its sessions. */
 const SIGNAL_RETRY_MS = 500;
 const MAX_PENDING_BINDS = 100;
@@ -189,8 +188,7 @@ export class MobileMirror {
   }
 
   #findSession(topic: PendingPhoneBind): Promise<Conversation | undefined> {
-    const isAwaited = ({ sinceMs }: PendingPhoneBind) => Date.now() - sinceMs < BIND_RETRY_MS;
-    return this.#deps.binder.findSession(topic, [...this.#pendingBinds.values()].filter(isAwaited));
+    return this.#deps.binder.findSession(topic, [...this.#pendingBinds.values()]);
   }
 
   #awaitSession(topic: PendingPhoneBind, taskId: string): void {
