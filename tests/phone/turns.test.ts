@@ -3,7 +3,7 @@ import { join } from 'node:path';
 import { beforeAll, describe, expect, test } from 'vitest';
 import type { ZarnApi } from '#shared/bridge/contract';
 import { DIALECTS } from '../support/dialects.ts';
-import { computer, page, restartApp, setUpJourney } from '../support/journey.ts';
+import { computer, control, page, restartApp, setUpJourney } from '../support/journey.ts';
 import { approve, ask, startTask } from '../support/person.ts';
 import { askOnPhone, openPhone } from '../support/phone.ts';
 import {
@@ -66,6 +66,19 @@ describe.each(DIALECTS.slice(0, 2))('dialect: $dialect', ({ env }) => {
     await askOnPhone(phone, '重启后再问');
     await expect.poll(questions, WAIT).toEqual([...all, '重启后再问']);
     await desktopSays('已完成');
+  });
+
+  test('a phone turn that the phone stops while the computer is offline ends here once the connection is back', async () => {
+    const phone = await openPhone();
+    await startOnPhone(phone, '慢慢说完');
+    await phoneSays(phone, '第 2 秒');
+    control.phoneCloud.handshake = 'close';
+    for (const relay of cloud().peers.phoneCloud) relay.cut();
+    await phoneButton(phone, '停止').click();
+    await phoneSays(phone, '已停止');
+    control.phoneCloud.handshake = 'accept';
+    await desktopSays('已停止');
+    await phoneSays(phone, '已停止');
   });
 
   test.each([

@@ -154,7 +154,9 @@ export async function openPhoneSession(
     deviceId: async () => (await deviceInfo()).deviceId,
     allowsMobileConnect,
     permissionOf,
+    turns: deps.turns,
     stopTurns: (convId) => relay.stopTopic(convId),
+    cancelTurn: (taskId) => relay.cancelTurn(taskId),
     cancelFirstTitle: (id) => binder.titles.cancelRetry(id),
     push(update) {
       const { conversationId, unread } = update;
@@ -202,6 +204,7 @@ export async function openPhoneSession(
     onConnected(isFirst) {
       reports.reportMissedEnds();
       catchUp.begin([updates.applyMissedAnswers(), updates.applyMissedChanges()]);
+      void updates.applyMissedStops();
       void topics.pushUnsentReads();
       void agent.finishDeletions();
       // The first read of the topics may have failed while the network was down.

@@ -356,10 +356,22 @@ export class CloudWsRelay {
   /** Stops a turn of the phone, and says why on both devices. */
   stopTurn(taskId: string, notice: string): void {
     if (!this.#runningTasks.has(taskId)) return;
-    const sessionId = this.#runningTasks.get(taskId);
-    const stop = { jsonrpc: '2.0', id: taskId, method: 'tasks/cancel', params: { id: taskId, sessionId } };
+    this.#sendStop(taskId);
+    this.#endTurn(taskId, this.#runningTasks.get(taskId), notice, notice);
+  }
+
+  /** Stops a turn that the phone has stopped. The channel then reports its end. */
+  cancelTurn(taskId: string): void {
+    const convId = this.#taskConversations.get(taskId);
+    if (!convId || !this.#runningTasks.has(taskId)) return;
+    this.#emitMobileDesktopMirror({ kind: 'assistant-stopping', convId, taskId });
+    this.#sendStop(taskId);
+  }
+
+  #sendStop(taskId: string): void {
+    const params = { id: taskId, sessionId: this.#runningTasks.get(taskId) };
+    const stop = { jsonrpc: '2.0', id: taskId, method: 'tasks/cancel', params };
     this.#local.sendToChannel({ text: JSON.stringify(stop), value: stop });
-    this.#endTurn(taskId, sessionId, notice, notice);
   }
 
   #replyChannelOffline(taskId: string, sessionId: string | undefined, notice?: string): void {

@@ -43,6 +43,7 @@ function setUp(conversation?: object) {
   const tombstones = { deletionsOf: () => undefined, record: vi.fn((_convId: string, _new: LocalTurnDeletions) => {}) };
   const emit = vi.fn();
   const allowsMobileConnect = vi.fn(() => true);
+  const cancelTurn = vi.fn();
   const updates = new TopicUpdates({
     emit,
     uid: 'u1',
@@ -58,6 +59,14 @@ function setUp(conversation?: object) {
     allowsMobileConnect,
     permissionOf: () => 'full_access',
     cancelFirstTitle() {},
+    turns: {
+      all: () => [
+        { id: 'own', starter: 'window', conversationId: 'c', syncId: 'turn' },
+        { id: 'task', starter: 'phone', conversationId: 'c', syncId: 'of-phone' },
+      ],
+    },
+    cancelTurn,
+    mobileStore: { forget() {}, forgetTurns: async () => {} },
   } as unknown as TopicUpdatesDeps);
   return {
     emit,
@@ -66,6 +75,7 @@ function setUp(conversation?: object) {
     reports,
     tombstones,
     allowsMobileConnect,
+    cancelTurn,
     updates,
     apply: updates.onSyncTopicUpdate.bind(updates),
   };
@@ -95,6 +105,22 @@ test('an answer given while this computer was offline is applied once the connec
   await updates.applyMissedAnswers();
   await updates.onSyncTopicUpdate({ conv_id: 'c', topic_summary: { title: '' }, interaction });
   expect(agent.applyRemoteInvokeRsp.mock.calls).toMatchObject([['c', { answers: [{ question_id: 'first' }] }, 'pc']]);
+});
+
+test.each(['read at the next connection', 'pushed'])('a stop whose request got lost is %s', async (way) => {
+  const { reports, cancelTurn, updates, apply } = setUp({ id: 'c', title: '周报' });
+  const give = async (items: object[]) => {
+    reports.queryAllConversations.mockResolvedValue({ items });
+    if (way !== 'pushed') return updates.applyMissedStops();
+    for (const interaction of items) await apply({ conv_id: 'c', topic_summary: { title: '' }, interaction });
+  };
+  await give([
+    { sync_interaction_id: 'turn', status: 3 },
+    { sync_interaction_id: 'of-phone', status: 1 },
+  ]);
+  expect(cancelTurn).not.toHaveBeenCalled();
+  await give([{ sync_interaction_id: 'of-phone', status: 3 }]);
+  expect(cancelTurn.mock.calls).toEqual([['task']]);
 });
 
 test('an answer that is given while phone access is off is refused once, and counts when it is given again', async () => {

@@ -9,6 +9,7 @@ import {
   type SyncInteractionRow,
   type TopicQueries,
 } from '#core/reports';
+import type { Turn, TurnRegister } from '#core/turns';
 import type { Conversation } from '#shared/chat/chat';
 import type { PermissionProfile } from '#shared/chat/permission';
 import type { TopicSyncPush } from '#shared/chat/topic-sync';
@@ -17,6 +18,7 @@ import { turnIdsOf } from '#shared/chat/turn-identity';
 import { KeyedQueue } from '#shared/lib/async';
 import { BoundedMap } from '#shared/lib/bounded-map';
 import {
+  INTERACTION_STATUS,
   isCloudMainTopicConvId,
   isLikelyPhoneNativeConvId,
   isPhoneTopicTitlePlaceholder,
@@ -54,8 +56,11 @@ export interface TopicUpdatesDeps extends MirrorContext {
   deviceId(): Promise<string>;
   allowsMobileConnect(): boolean;
   permissionOf(conversationId: string): PermissionProfile;
+  turns: Pick<TurnRegister, 'all'>;
   /** Stops the turns that the phone has started in a topic. */
   stopTurns(convId: string): void;
+  /** Stops a turn of the phone as its stop request would, which has got lost. */
+  cancelTurn(taskId: string): void;
   /** Gives up the title that the phone's first message has, which the agent may not have taken yet. */
   cancelFirstTitle(conversationId: string): void;
   push(update: TopicSyncPush): void;
@@ -123,6 +128,18 @@ export class TopicUpdates {
       return this.#queue.run(convId, step);
     });
     await Promise.all(waiting);
+  }
+
+  /** Call when the connection is back: the phone may have stopped its turns meanwhile. Never rejects. */
+  async applyMissedStops(): Promise<void> {
+    const { reports, topics } = this.#deps;
+    const ids = this.#phoneTurns().flatMap(({ conversationId }) => conversationId ?? []);
+    const convIds = new Set(ids.map((id) => topics.resolveRemoteTopicConvId(id, 'local')));
+    const apply = async (convId: string) => {
+      const { items } = await reports.queryAllConversations({ convId, sandboxType: 'local' });
+      for (const turn of items) this.#applyStop(turn);
+    };
+    await Promise.all(Array.from(convIds, (convId) => this.#attempt(convId, () => apply(convId))));
   }
 
   /** Call it at each connection, for what other devices did while this computer was off. Never rejects. */
@@ -253,9 +270,20 @@ export class TopicUpdates {
 
   async #applyToLocal({ conversation }: RemoteConvMatch, { interaction }: SyncTopicUpdate): Promise<Changes> {
     if (!interaction) return undefined;
+    this.#applyStop(interaction);
     await this.#applyAnswers(conversation.id, interaction);
     await this.#showForeignTurn(conversation, interaction);
     return undefined;
+  }
+
+  #phoneTurns(): Turn[] {
+    return this.#deps.turns.all().filter(({ starter }) => starter === 'phone');
+  }
+
+  #applyStop({ sync_interaction_id: syncId, status }: SyncInteractionRow): void {
+    if (!syncId || status !== INTERACTION_STATUS.aborted) return;
+    const running = this.#phoneTurns().find((turn) => turn.syncId === syncId);
+    if (running) this.#deps.cancelTurn(running.id);
   }
 
   async #applyAnswers(conversationId: string, interaction: SyncInteractionRow): Promise<void> {
