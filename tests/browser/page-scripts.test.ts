@@ -225,6 +225,19 @@ test('the picker reaches into frames and shadow trees', async () => {
   expect(await pick(shadow, () => page.locator('b'))).toMatchObject({ selector: '#host >>> p > b:nth-of-type(1)' });
 });
 
+test('picking makes the page do nothing, also in a frame of another site', async () => {
+  const listen = `for (const type of ['pointerdown', 'mousedown', 'focusin', 'pointerup', 'mouseup', 'click'])
+    document.querySelector('button').addEventListener(type, () => document.title += type)`;
+  const button = `<button style="all:unset">提交</button>`;
+  const html = `<input autofocus>${button}<iframe sandbox srcdoc='${button}'></iframe><script>${listen}</script>`;
+  expect(await pick(html, () => page.locator('button'))).toMatchObject({ tagName: 'button' });
+  expect(await page.evaluate('[document.title, document.activeElement.tagName]')).toEqual(['', 'INPUT']);
+  const result = page.evaluate(buildWebElementPickerScript());
+  const box = (await page.locator('iframe').boundingBox())!;
+  await page.mouse.click(box.x + 20, box.y + 20);
+  expect(await result).toMatchObject({ status: expect.stringMatching(/selected|cancelled/) });
+});
+
 test('cancelling leaves no marks', async () => {
   await page.setContent('<p>甲</p>');
   const result = page.evaluate(buildWebElementPickerScript());

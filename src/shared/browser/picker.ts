@@ -22,26 +22,40 @@ export function buildWebElementPickerScript(): string {
 }
 
 function pickerMain(marks: PickerMarks, collect: (element: Element) => Fields): Promise<PickerResult> {
+  /** What comes before and after a click. Many pages act on it, and the browser moves the focus. */
+  const PRESSES = ['pointerdown', 'mousedown', 'pointerup', 'mouseup', 'auxclick', 'contextmenu'];
   const host = window as PickerWindow;
   host.__zarnPicker?.cancel();
   return new Promise((resolve) => {
     const listening = new AbortController();
     const options = { capture: true, signal: listening.signal };
     const observer = new MutationObserver(() => attach(document));
-    /** The attached documents, each with the cursor that its root had. */
-    const cursors = new Map<Document, string>();
+    const attached = new Set<Document>();
+    const undo: (() => void)[] = [];
     let current: Element | undefined;
 
     function settle(result: PickerResult): void {
       listening.abort();
       observer.disconnect();
-      for (const [each, cursor] of cursors) each.documentElement?.style.setProperty('cursor', cursor);
+      for (const restore of undo) restore();
       marks.remove();
       delete host.__zarnPicker;
       resolve(result);
     }
 
     const cancel = () => settle({ status: 'cancelled' });
+
+    function setStyle({ style }: HTMLElement, name: string, value: string): void {
+      const before = style.getPropertyValue(name);
+      if (before === value) return;
+      style.setProperty(name, value);
+      undo.push(() => style.setProperty(name, before));
+    }
+
+    function suppress(event: Event): void {
+      event.preventDefault();
+      event.stopImmediatePropagation();
+    }
 
     function targetOf(event: Event): Element | undefined {
       const target = (event.composedPath()[0] ?? event.target) as Element | null;
@@ -52,8 +66,7 @@ function pickerMain(marks: PickerMarks, collect: (element: Element) => Fields): 
     }
 
     function onClick(event: Event): void {
-      event.preventDefault();
-      event.stopImmediatePropagation();
+      suppress(event);
       const element = targetOf(event) ?? current;
       try {
         settle(element ? { status: 'selected', element: collect(element) } : { status: 'cancelled' });
@@ -64,8 +77,7 @@ function pickerMain(marks: PickerMarks, collect: (element: Element) => Fields): 
 
     function onKey(event: KeyboardEvent): void {
       if (event.key !== 'Escape') return;
-      event.preventDefault();
-      event.stopImmediatePropagation();
+      suppress(event);
       cancel();
     }
 
@@ -73,10 +85,11 @@ function pickerMain(marks: PickerMarks, collect: (element: Element) => Fields): 
 
     function attach(each: Document | null): void {
       if (!each?.documentElement) return;
-      if (!cursors.has(each)) {
-        cursors.set(each, each.documentElement.style.cursor);
-        each.documentElement.style.cursor = 'crosshair';
+      if (!attached.has(each)) {
+        attached.add(each);
+        setStyle(each.documentElement, 'cursor', 'crosshair');
         each.addEventListener('mousemove', (event) => marks.frame((current = targetOf(event))), options);
+        for (const type of PRESSES) each.addEventListener(type, suppress, options);
         each.addEventListener('click', onClick, options);
         each.addEventListener('keydown', onKey, options);
         observer.observe(each, { childList: true, subtree: true });
@@ -84,6 +97,8 @@ function pickerMain(marks: PickerMarks, collect: (element: Element) => Fields): 
       for (const frame of each.querySelectorAll<HTMLIFrameElement>('iframe, frame')) {
         // Adding the same listener again has no effect.
         frame.addEventListener('load', reattach, options);
+        // A click in a frame of another site can't be caught there.
+        if (!frame.contentDocument) setStyle(frame, 'pointer-events', 'none');
         attach(frame.contentDocument);
       }
     }

@@ -1,10 +1,11 @@
 import { FileQuestion, Globe } from 'lucide-react';
-import { useEffect, useRef, useState } from 'react';
+import { type MouseEvent, useEffect, useRef, useState } from 'react';
 import { useStore } from 'zustand';
 import { type DockPaneProps, dockKeyOf, dockTabPayloadString } from '../../dock/index.ts';
 import { isPageTab } from '../../dock/pane.ts';
 import { PageSurface } from '../../embedded/page-surface.tsx';
 import { EmptyState, FailedState } from '../../ui/page/page-state.tsx';
+import { composerField } from '../../ui/resting-focus.ts';
 import { PageDialog } from './page-dialog.tsx';
 import { closeTabPage, tabPageOf } from './tab-pages.ts';
 import { BrowserToolbar } from './toolbar.tsx';
@@ -19,6 +20,18 @@ export function BrowserPreviewPane({ tabId, payload, active, ctx }: DockPaneProp
   const onError = (text: string | undefined) => setNotice(text ? { text, loads } : undefined);
   const picker = useWebElementPicker({ tabId, getWebview: () => link, onError });
   const { cancel } = picker;
+  const isPick = useRef(false);
+  /** After a click that picks an element, the user goes on with the message. */
+  function onMouse(event: MouseEvent): void {
+    const { type, detail } = event;
+    if (type === 'mousedown' && detail === 1) isPick.current = picker.picking;
+    if (!isPick.current) return;
+    // The second click of a double-click would operate the page.
+    if (detail > 1) {
+      event.preventDefault();
+      event.stopPropagation();
+    } else if (type === 'mouseup') composerField()?.focus();
+  }
   const body = useRef<HTMLDivElement>(null);
   function focusPage(): void {
     const focus = () => body.current?.querySelector('textarea')?.focus();
@@ -49,7 +62,7 @@ export function BrowserPreviewPane({ tabId, payload, active, ctx }: DockPaneProp
           {error}
         </p>
       )}
-      <div ref={body} className={styles.body}>
+      <div ref={body} className={styles.body} onMouseDownCapture={onMouse} onMouseUpCapture={onMouse}>
         {link && <PageSurface page={link} label="网页" className={styles.page} />}
         {(!link || ['missing', 'failed', 'untrusted'].includes(status)) && (
           <div className={styles.cover}>
