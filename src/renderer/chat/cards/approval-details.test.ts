@@ -28,6 +28,18 @@ test.each([
   ['cron_create_job', { cron_expr: '0 9 1 * *' }, 'cron_create_job（每月1日 09:00）', ['cron_expr: 0 9 1 * *']],
   ['cron_create_job', { cron_expr: '0 9 5 7 *' }, 'cron_create_job（7月5日 09:00）', ['cron_expr: 0 9 5 7 *']],
   [
+    'cron_create_job',
+    { cron_expr: '*/45 * * * *' },
+    'cron_create_job（每45分钟，每小时的0、45分）',
+    ['cron_expr: */45 * * * *'],
+  ],
+  [
+    'cron',
+    { action: 'add', schedule: { expr: '0 1 * * *', tz: 'Pacific/Marquesas' } },
+    'cron（每天 01:00，马克萨斯群岛时间）',
+    expect.anything(),
+  ],
+  [
     'gateway__cron_create_job',
     { cron_expr: '0 9 5 7 *' },
     'gateway__cron_create_job（7月5日 09:00）',

@@ -1,5 +1,4 @@
 import { type ReactNode, useId, useLayoutEffect, useRef, useState } from 'react';
-import { readCron } from '#shared/cron/read-cron';
 import { type Fields, fieldsOf, textOf } from '#shared/lib/fields';
 import { parseJson } from '#shared/lib/json';
 import { visibleText } from '#shared/lib/visible-text';
@@ -11,7 +10,12 @@ import {
   namedInput,
   readableInput,
 } from '../../chat-model/tool-presentation.ts';
-import { describeReading, UNATTENDED_NOTE } from '../../scheduled/describe-schedule.ts';
+import {
+  describeReading,
+  describeSchedule,
+  scheduleNotes,
+  UNATTENDED_NOTE,
+} from '../../scheduled/describe-schedule.ts';
 import { FoldedText } from '../../ui/folded-text.tsx';
 import { useChatScope } from '../turn/chat-scope.ts';
 import styles from './hitl-card.module.css';
@@ -106,15 +110,21 @@ function namedTexts(args: Record<string, unknown>, command?: unknown): string[] 
 /** Few users can read the schedule in the call that creates or changes a scheduled task. */
 function scheduleInWords(toolName: string, args: unknown): string {
   if (!resolveCronOp(toolName, args)) return '';
-  const { cron } = readCronOpItem(toolName, args, '');
+  const { cron: expr } = readCronOpItem(toolName, args, '');
+  const { job, patch } = fieldsOf(args);
+  const sources = [args, job, patch].map(fieldsOf);
+  const schedules = sources.map(({ schedule }) => fieldsOf(schedule));
+  if (!expr) return inBrackets([plainSchedule(schedules)]);
+  const zones = [...sources, ...schedules].flatMap(({ timezone, tz }) => textOf(timezone) ?? textOf(tz) ?? []);
+  const schedule = { kind: 'cron' as const, expr, timezone: zones[0] ?? '' };
   // The call doesn't tell whether the agent's tool creates a one-time task for a fixed date.
-  const words = cron ? describeReading(readCron(cron)).replace(/^每年/, '') : plainSchedule(fieldsOf(args));
-  return words ? `（${words}）` : '';
+  return inBrackets([describeSchedule(schedule).replace(/^每年/, ''), ...scheduleNotes(schedule)]);
 }
 
+const inBrackets = (texts: string[]) => (texts[0] ? `（${texts.join('，')}）` : '');
+
 /** Describes the time of a single run, or an interval. */
-function plainSchedule(args: Fields): string {
-  const schedules = [args, args.job, args.patch].map((source) => fieldsOf(fieldsOf(source).schedule));
+function plainSchedule(schedules: Fields[]): string {
   const { at, everyMs } = schedules.find((schedule) => schedule.at ?? schedule.everyMs) ?? {};
   const runAt = typeof at === 'number' ? at : Date.parse(textOf(at) ?? '');
   if (Number.isFinite(runAt)) return describeReading({ kind: 'once', runAt });

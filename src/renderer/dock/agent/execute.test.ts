@@ -83,11 +83,14 @@ test('the reply to an edit, and the list of elements, say what is there now', as
   registerElementPayload(tabId, { surfaceKind: 'docx', tabId, ref: 'ref', capturedAt: 0, text: '旧' });
   const write = (expected?: string) => run({ args: { ref: 'ref', text: ' 新 ', expected } });
   expect(await write('')).toMatchObject({ error: { code: 'VALUE_MISMATCH' } });
-  // The user has written in an element that was empty when they commented on it.
-  registerElementPayload(tabId, { surfaceKind: 'pptx', tabId, ref: 'title', capturedAt: 0 });
-  texts.set('title', '标题');
-  expect(await run({ args: { ref: 'title', text: '新' } })).toMatchObject({ error: { code: 'VALUE_MISMATCH' } });
+  // The user has gone on writing since they commented on the element, which may have been empty.
+  for (const text of [undefined, '标']) {
+    registerElementPayload(tabId, { surfaceKind: 'pptx', tabId, ref: 'title', capturedAt: 0, text });
+    texts.set('title', '标题');
+    expect(await run({ args: { ref: 'title', text: '新' } })).toMatchObject({ error: { code: 'VALUE_MISMATCH' } });
+  }
   expect(await write('旧')).toMatchObject({ result: { text: '新', dirty: true, conflict: true } });
+  expect(await write()).toMatchObject({ result: { text: '新' } });
   expect(await run({ command: 'elements' })).toMatchObject({
     result: { elements: [{ text: '新' }, { text: '标题' }] },
   });

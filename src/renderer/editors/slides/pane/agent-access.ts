@@ -76,7 +76,8 @@ export function writePptText(
     return { ok: false, code: 'NOT_FOUND', message: '元素已不存在（可能已删除或重载）' };
   }
   const current = editor.getSlideEditorElementText(slide - 1, elementId, cell);
-  if (!textMatches(current, expected)) {
+  // The agent may know only the beginning of a long text.
+  if (!textMatches(current.slice(0, PICK_TEXT_LIMIT), expected?.slice(0, PICK_TEXT_LIMIT))) {
     const message = `元素文本已变化（现为「${current.slice(0, MISMATCH_TEXT_LIMIT)}」），请重新拾取`;
     return { ok: false, code: 'VALUE_MISMATCH', message };
   }
