@@ -206,16 +206,24 @@ export class BrowserControlService {
   }
 
   /** Waits for the full load in either mode. */
-  async navigate(key: string, tabId: string, url: string, _waitUntil: 'load' | 'domcontentloaded') {
+  async navigate(
+    key: string,
+    tabId: string,
+    url: string,
+    _waitUntil: 'load' | 'domcontentloaded',
+    signal?: AbortSignal,
+  ) {
     this.#guest(key, tabId);
     checkUrl(url);
     const { href } = new URL(url);
-    return this.#operate(key, tabId, async (tab) => {
-      const { generation } = tab;
+    const load = async (tab: Tab) => {
+      const { generation, page } = tab;
+      signal?.addEventListener('abort', () => void page.send('Page.stopLoading').catch(() => undefined));
       await tab.driver.load(href, () => tab.generation > generation);
-      this.#announce(tab, { url: href, title: tab.page.title(), generation: tab.generation });
-      return { generation: tab.generation, url: tab.page.url() };
-    });
+      this.#announce(tab, { url: href, title: page.title(), generation: tab.generation });
+      return { generation: tab.generation, url: page.url() };
+    };
+    return this.#operate(key, tabId, load, signal);
   }
 
   /** `notice` says what the page has asked for in vain since the last reply. */
@@ -250,8 +258,8 @@ export class BrowserControlService {
     });
   }
 
-  async act(key: string, tabId: string, action: BrowserTabAction) {
-    return this.#operate(key, tabId, async (tab) => {
+  async act(key: string, tabId: string, action: BrowserTabAction, signal?: AbortSignal) {
+    const act = async (tab: Tab) => {
       const before = tab.page.url();
       const report = await tab.driver.act(action);
       const url = tab.page.url();
@@ -262,7 +270,8 @@ export class BrowserControlService {
         ...(url !== before && { url }),
         ...tab.driver.takeNotice(),
       };
-    });
+    };
+    return this.#operate(key, tabId, act, signal);
   }
 
   async probe(key: string, tabId: string, script: string): Promise<boolean> {
@@ -289,11 +298,12 @@ export class BrowserControlService {
   }
 
   /** Runs a command once those before it have ended: each takes several steps, and changes what the next one finds. */
-  async #operate<T>(key: string, tabId: string, command: (tab: Tab) => Promise<T>): Promise<T> {
+  async #operate<T>(key: string, tabId: string, command: (tab: Tab) => Promise<T>, signal?: AbortSignal): Promise<T> {
     const tab = this.#guest(key, tabId);
     this.#markControlled(tab);
     const deadline = Date.now() + QUEUE_MS;
     return tab.commands.run(async () => {
+      signal?.throwIfAborted();
       if (Date.now() > deadline) throw badRequest('这个页签前面的命令用了太久，这个命令没有执行');
       return command(tab);
     });

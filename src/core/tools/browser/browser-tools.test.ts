@@ -164,6 +164,27 @@ test('what a refused form says is read once the page that came back has a text',
   expect(await control.act('c', 't', { action: 'press', key: 'Enter' })).toMatchObject({ messages: ['姓名已被登记'] });
 });
 
+test('a command whose caller has gone is not carried out any more', async () => {
+  const { control, pages, addPage } = createControl();
+  const { id } = addPage('http://a/');
+  const send = vi.fn(() => new Promise<never>(() => undefined));
+  pages[id]!.send = send;
+  let fail = (_error: Error) => {};
+  const load = vi.fn(() => new Promise<void>((_resolve, reject) => (fail = reject)));
+  pages[id]!.load = load;
+  control.registerTab('t', id, 'c');
+  const task = new AbortController();
+  const loading = control.navigate('c', 't', 'http://b/', 'load', task.signal);
+  const pressing = control.act('c', 't', { action: 'press', key: 'Enter' }, task.signal);
+  await vi.waitFor(() => expect(load).toHaveBeenCalled());
+  task.abort();
+  expect(send.mock.calls).toEqual([['Page.stopLoading']]);
+  fail(new Error('net::ERR_ABORTED'));
+  await expect(loading).rejects.toThrow('ERR_ABORTED');
+  await expect(pressing).rejects.toThrow('aborted');
+  expect(send).toHaveBeenCalledOnce();
+});
+
 test.each([
   ['RETURN', { key: 'Enter', code: 'Enter', windowsVirtualKeyCode: 13 }],
   ['ctrl+shift+tab', { key: 'Tab', code: 'Tab', windowsVirtualKeyCode: 9, modifiers: 10 }],

@@ -20,8 +20,8 @@ export function createBrowserPipeExecutor(control: BrowserControlService) {
     health: async () => ({ ready: true, tabs: control.tabCount() }),
     tabs: async (call: Call) => ({ tabs: control.listTabs(call.conversationId) }),
     open: (call: Call<{ url: string }>) => control.openTab(call.conversationId, call.url),
-    navigate: ({ conversationId, tabId, url, waitUntil }: TabCall<{ url: string; waitUntil?: string }>) =>
-      control.navigate(conversationId, tabId, url, waitUntil === 'domcontentloaded' ? waitUntil : 'load'),
+    navigate: ({ conversationId, tabId, url, waitUntil, signal }: TabCall<{ url: string; waitUntil?: string }>) =>
+      control.navigate(conversationId, tabId, url, waitUntil === 'domcontentloaded' ? waitUntil : 'load', signal),
     usePage: <T>(call: TabCall, command: () => Promise<T>) => control.usePage(call.conversationId, call.tabId, command),
     state: (call: TabCall) => control.state(call.conversationId, call.tabId),
     snapshot: async (call: TabCall<{ max?: number }>) => ({
@@ -31,7 +31,8 @@ export function createBrowserPipeExecutor(control: BrowserControlService) {
       control.text(conversationId, tabId, wanted),
     elementInfo: (call: TabCall<{ x: number; y: number }>) =>
       control.elementInfo(call.conversationId, call.tabId, call.x, call.y),
-    act: (call: TabCall<{ action: BrowserTabAction }>) => control.act(call.conversationId, call.tabId, call.action),
+    act: ({ conversationId, tabId, action, signal }: TabCall<{ action: BrowserTabAction }>) =>
+      control.act(conversationId, tabId, action, signal),
     screenshot: (call: TabCall) => control.screenshot(call.conversationId, call.tabId),
     async wait(call: TabCall<{ selector?: string; text?: string; timeoutMs?: number }>) {
       const { conversationId, tabId, selector, text, timeoutMs = WAIT_DEFAULT_TIMEOUT_MS, signal } = call;
