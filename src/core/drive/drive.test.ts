@@ -423,9 +423,13 @@ test("the skill's client names the folder of what it stores, and refuses what it
     return fieldsOf(parseJson(stdout));
   }
   await writeFile(join(dir, '协议.txt'), '');
-  const uploaded = await run('upload', '--localPath', '协议.txt', '--dirName', '客户/2026');
-  expect(uploaded).toMatchObject({ name: '协议.txt', folder: '2026' });
-  expect(stored.find('客户/2026/协议.txt')).toBeDefined();
+  const uploaded = await run('upload', '--localPath', '协议.txt', '--dirName', '客户');
+  expect(uploaded).toMatchObject({ name: '协议.txt', folder: '客户' });
+  expect(stored.find('客户/协议.txt')).toBeDefined();
+  // Another device may have named a folder so.
+  stored.addFolder('合同/2026');
+  const inNamed = await run('upload', '--localPath', '协议.txt', '--dirName', '合同/2026');
+  expect(inNamed).toMatchObject({ folder: '合同/2026' });
   const fileId = String(uploaded.fileId);
   expect(await run('move', '--fileId', fileId, '--addParentFolder', 'root')).toMatchObject({ folder: '根目录' });
   expect(stored.find('协议.txt')).toBeDefined();

@@ -181,14 +181,14 @@ export function createCloudFilesService(options: CloudFilesServiceOptions) {
     async move(input: {
       id: string;
       addParentFolder: string;
-      /** Only needed if the drive doesn't tell in which folder the entry is. */
+      /** The folder that the entry leaves. Without one, the drive is asked where the entry is. */
       removeParentFolder?: string;
     }): Promise<DriveResult<{ name?: string }>> {
       const id = entryIdOf(input.id);
       const target = textOf(input.addParentFolder);
       if (!id) return refuse(MISSING_ID);
       if (!target) return refuse('缺少目标父目录 id');
-      const source = (await entryOf(id))?.parentId ?? textOf(input.removeParentFolder);
+      const source = textOf(input.removeParentFolder) ?? (await entryOf(id))?.parentId;
       if (!source) return refuse('缺少原父目录 id');
       return write('移动云空间条目', (access) => uploader.moveEntry(access, id, target, source));
     },

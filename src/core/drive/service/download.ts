@@ -112,7 +112,7 @@ export function createDriveDownload(deps: DownloadDeps) {
     const isFolder = /[\\/]$/.test(destPath) || (await stat(path).catch(() => undefined))?.isDirectory();
     if (!isFolder) return { destDir: dirname(path), name: basename(path) };
     const name = textOf(input.name) ?? nameInDrive;
-    if (!name) throw new ZarnError('没有找到这个文件的名字，请确认文件 id，或在路径里带上文件名后重试', 'NO_FILE_NAME');
+    if (!name) throw new ZarnError('目标路径是目录但无法确定文件名，请在路径里带上文件名后重试', 'NO_FILE_NAME');
     return { destDir: path, name };
   }
 

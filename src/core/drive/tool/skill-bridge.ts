@@ -4,6 +4,7 @@ import type { DriveLog } from '../rest/request.ts';
 import type { CloudFilesService } from '../service/cloud-files.ts';
 
 const FIND_MAX_PAGES = 20;
+const IDS = ['fileId', 'folderId', 'parentId', 'addParentFolder', 'removeParentFolder'];
 
 export type ToolResult<T = object> = ({ ok: true } & T) | { ok: false; error: string; authFailed: boolean };
 
@@ -44,19 +45,14 @@ export function createDriveSkillBridge({ service, hasToken, logger }: SkillBridg
       : { ok: true, id: null };
   }
 
-  /** Returns the id of a folder under the root, whose parts are found or created. */
-  async function openFolder(path: string): Promise<ToolResult<{ id?: string }>> {
-    let id = CLOUD_FILES_ROOT_ID;
-    for (const name of path.split(/[\\/]/).filter((part) => part.trim())) {
-      const found = await find(name, id, true);
-      // It may exist all the same: under its cleaned name, among too many others, or because it was just created.
-      const folder =
-        found.ok && found.id ? found : await service.createFolder({ name, parentId: id, reuseIfExists: true });
-      if (!folder.ok) return failed(folder);
-      if (!folder.id) return failed({ error: `没有找到文件夹「${name}」，请用 find 确认后再上传` });
-      id = folder.id;
-    }
-    return { ok: true, id };
+  /** Returns the id of a folder in the root, which is created if it doesn't exist. */
+  async function openFolder(name: string): Promise<ToolResult<{ id: string }>> {
+    const found = await find(name, CLOUD_FILES_ROOT_ID, true);
+    // It may exist all the same: under its cleaned name, among too many others, or because it was just created.
+    const folder = found.ok && found.id ? found : await service.createFolder({ name, reuseIfExists: true });
+    if (!folder.ok) return failed(folder);
+    if (!folder.id) return failed({ error: `没有找到文件夹「${name}」，请用 find 确认后再上传` });
+    return { ok: true, id: folder.id };
   }
 
   return {
@@ -64,7 +60,7 @@ export function createDriveSkillBridge({ service, hasToken, logger }: SkillBridg
 
     /** Says which id of a failed request is wrong, because the drive only refuses the request. */
     async findWrongId(input: Fields): Promise<string | undefined> {
-      const ids = [input.fileId, input.folderId, input.parentId, input.addParentFolder].map(textOf);
+      const ids = IDS.map((name) => textOf(input[name]));
       for (const id of ids) {
         const entry = id && id !== CLOUD_FILES_ROOT_ID ? await service.entryOf(id) : undefined;
         if (entry && !entry.name) return `云空间里没有 id 为“${id}”的条目。这里不能写名字，先用 find 或 list 拿到 id`;
