@@ -107,7 +107,7 @@ async function run(
 ): Promise<InvocationResult> {
   const { session, args, cwd, signal } = call;
   if (isCliPackage(pack)) {
-    await limits.requireNoLimits('这个连接器的程序');
+    await limits.requireNoLimits('这个连接器的程序', { hasOneService: true });
     const { stdout, stderr, exitCode, outputTruncated } = await programs.cli(session, pack, args, { signal, cwd });
     // A list that ends early would look complete.
     return { stdout, stderr: outputTruncated ? `${stderr}\n${OUTPUT_CUT}\n` : stderr, exitCode: exitCode ?? 1 };

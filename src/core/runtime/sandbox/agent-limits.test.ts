@@ -67,6 +67,15 @@ test('a closed folder is closed through links too, and for files that are yet to
   await createLimits({}).requireNoLimits('程序');
 });
 
+test('a forbidden domain keeps only those programs from running that can reach any site', async () => {
+  const egress = { allowedDomains: [], blockedDomains: ['ads.example'] };
+  const limits = createLimits({ network: { disableAll: false, egress } });
+  await limits.requireNoLimits('连接器', { hasOneService: true });
+  await expect(limits.requireNoLimits('电脑操作')).rejects.toThrow('电脑操作');
+  const offline = createLimits({ network: { disableAll: true, egress } });
+  await expect(offline.requireNoLimits('连接器', { hasOneService: true })).rejects.toThrow('连接器');
+});
+
 test("only the user's folders among the application's data may be written", async () => {
   await mkdir(inDir('data/downloads'), { recursive: true });
   await symlink(inDir('data'), inDir('task/data'), 'junction');

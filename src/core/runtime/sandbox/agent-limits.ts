@@ -91,11 +91,16 @@ export class AgentLimits {
     refuse(`${PAGE}禁止助手${verb}这个文件夹里的文件：${path}`);
   }
 
-  /** Throws a `ToolError` if there is any limit. For programs that can reach whatever the user can. */
-  async requireNoLimits(program: string): Promise<void> {
+  /**
+   * Throws a `ToolError` if there is any limit. For programs that can reach whatever the user can. Forbidden domains don't
+   * count for a program that `hasOneService`, or whoever forbids one site would lose them all.
+   */
+  async requireNoLimits(program: string, { hasOneService = false } = {}): Promise<void> {
     const { enabled, filesystem, network } = await this.#deps.sandbox();
     const hasClosedFolders = filesystem.denyRead.length + filesystem.denyWrite.length > 0;
-    if (!enabled || (!hasClosedFolders && !hasNetworkRules(network))) return;
+    const { allowedDomains, blockedDomains } = network.egress;
+    const egress = { allowedDomains, blockedDomains: hasOneService ? [] : blockedDomains };
+    if (!enabled || (!hasClosedFolders && !hasNetworkRules({ ...network, egress }))) return;
     refuse(`${PAGE}限制了助手能访问的网络或文件夹，而${program}不受沙箱约束，所以不能使用`);
   }
 
