@@ -37,7 +37,8 @@ export function ConnectorCredentialPrompt({ conn }: { conn: Connectors }) {
       dismissText="取消"
       submitText="连接"
       canSubmit={fields.every((field) => !field.required || valueOf(field).trim())}
-      onDismiss={close}
+      onDismiss={dismiss}
+      onLeave={close}
       onSubmit={submit}
     >
       <p>{connectionGuide?.description ?? credentialInput?.description ?? '请填写该连接器的授权配置。'}</p>
@@ -110,28 +111,31 @@ interface PromptProps {
   submitText: string;
   canSubmit: boolean;
   onDismiss(): void;
+  /** For Escape and a click outside, which may be slips. */
+  onLeave?(): void;
   onSubmit(): void;
   children: ReactNode;
 }
 
-function Prompt({ title, note, dismissText, submitText, canSubmit, onDismiss, onSubmit, children }: PromptProps) {
+function Prompt(props: PromptProps) {
+  const { title, note, dismissText, submitText, canSubmit, onDismiss, onLeave = onDismiss, onSubmit, children } = props;
   const formId = useId();
   useEffect(() => {
     // Escape must not also close the dialog below.
     function takeEscape(event: KeyboardEvent): void {
       if (event.key !== 'Escape' || event.isComposing) return;
       event.stopImmediatePropagation();
-      onDismiss();
+      onLeave();
     }
     addEventListener('keydown', takeEscape, true);
     return () => removeEventListener('keydown', takeEscape, true);
-  }, [onDismiss]);
+  }, [onLeave]);
 
   return (
     <MessageModal
       title={title}
       width={460}
-      onClose={onDismiss}
+      onClose={onLeave}
       buttons={
         <>
           <Button onClick={onDismiss}>{dismissText}</Button>

@@ -3,7 +3,8 @@ import { useT } from '../preferences/translate.ts';
 import { ConfirmModal } from './confirm-modal.tsx';
 
 /**
- * For a dialog in which the user writes. Every way to close it calls `close`, which asks before it discards their input.
+ * For a dialog in which the user writes. What may close it by mistake calls `close`, which asks before it discards their
+ * input.
  * The dialog renders the question.
  */
 export function useDiscardQuestion(hasInput: () => boolean, onClose: () => void): [close: () => void, ReactNode] {
