@@ -35,7 +35,7 @@ export async function createCloudFolder(typed: string): Promise<void> {
   } else if (result.spaceFull) handleSpaceFull();
   else if (result.sameName)
     warnToast(`${result.error}「${name}」`, '云空间当前目录里已有同名条目，新建文件夹不会自动合并，请换一个名字后重试');
-  else warnToast(`新建文件夹失败：${explainFailure(result.error)}`, result.error);
+  else warnToast('新建文件夹失败，请重试', result.error);
 }
 
 /** The drive can't copy, so the file is downloaded and uploaded again. The last of `trail` is the target. */
