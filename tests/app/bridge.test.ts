@@ -119,7 +119,7 @@ test.runIf(process.platform === 'linux')('every core operation can be called fro
       listConversationArtifacts: [],
       locateCloudFile: [conversationId, 'https://files.example/1'],
       listCloudTaskFiles: [conversationId],
-      noteCloudTaskFileSent: ['none', 0],
+      noteCloudTaskFile: [conversationId, 'none'],
       redownloadCloudFile: [conversationId, ''],
       share: ['文件', []],
       selectDirectory: 'skip',

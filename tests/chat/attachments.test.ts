@@ -5,7 +5,7 @@ import type { ZarnApi } from '#shared/bridge/contract';
 import { REJECTED_FILE } from '../../dev/cloud/safety.ts';
 import { UPLOAD_PATHS } from '../../dev/cloud/uploads.ts';
 import { audit } from '../support/audit.ts';
-import { chooseEnvironment } from '../support/cloud-tasks.ts';
+import { chooseEnvironment, startCloudTask } from '../support/cloud-tasks.ts';
 import { computer, control, fakeProgram, page, restartApp, setUpJourney } from '../support/journey.ts';
 import { approve, ask, headline } from '../support/person.ts';
 
@@ -536,7 +536,13 @@ test('a file that moderation rejects in the cloud says why and keeps the draft',
   expect(await input().textContent()).toContain('整理');
 });
 
-test("a file of a cloud task stays the user's own: a click opens it, and its changes go along", async () => {
+/** The user has been in another program. */
+async function comeBack(): Promise<void> {
+  await input().blur();
+  await input().focus();
+}
+
+test("a file of a cloud task stays the user's own, and a new version is offered to each of its tasks", async () => {
   const name = '预算.md';
   await writeFile(pathOf(name), '200');
   await page.keyboard.type('/会议');
@@ -560,9 +566,35 @@ test("a file of a cloud task stays the user's own: a click opens it, and its cha
   await page.getByRole('link', { name: '算一算' }).click();
   await page.getByTestId('chat-user').getByRole('button', { name }).click();
   await expect.poll(() => readFile(pathOf('opened'), 'utf8')).toContain(pathOf(name));
+  await startCloudTask(page, '另一个任务');
+  await drop(name);
+  await ask(page, '也看看');
+  await receipt().waitFor();
+  expect(await chip(name).count()).toBe(0);
+
   await writeFile(pathOf(name), '300');
-  await ask(page, '改了，再算一遍');
-  await page.getByTestId('chat-user').filter({ hasText: '再算一遍' }).getByRole('button', { name }).waitFor();
+  await comeBack();
+  await chip(name).waitFor();
+  // It isn't uploaded before it is sent, which takes a text.
+  expect(await chip(name).getByLabel('已上传').count()).toBe(0);
+  await press('Enter');
+  await page.getByRole('button', { name: `移除 ${name}` }).click();
+  await comeBack();
+  await ask(page, '谢谢');
+  await expect.poll(() => page.getByTestId('chat-answer').count()).toBe(3);
+  expect(await page.getByTestId('chat-user').last().textContent()).not.toContain(name);
+
+  await page.keyboard.type('改了');
+  await writeFile(pathOf(name), '400');
+  await comeBack();
+  await chip(name).waitFor();
+  await page.keyboard.type('，再算一遍');
+  await expect.poll(() => input().textContent()).toBe(`${name}改了，再算一遍`);
+
+  await page.getByRole('link', { name: '算一算' }).click();
+  await chip(name).waitFor();
+  await ask(page, '价格变了');
+  await page.getByTestId('chat-user').filter({ hasText: '价格变了' }).getByRole('button', { name }).waitFor();
   await receipt().waitFor();
   const made = await page.evaluate(() => zarn.files.listConversationArtifacts());
   expect(JSON.stringify(made)).not.toContain('预算');

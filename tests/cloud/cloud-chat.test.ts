@@ -98,7 +98,7 @@ describe.each(DIALECTS.slice(0, 2))('$dialect dialect', ({ env }) => {
     await chooseEnvironment(page, '本地');
   });
 
-  test('what is changed in a delivered file goes along with the next question, and a lost copy is fetched again', async () => {
+  test('a delivered file that the user has changed is offered for the next question, and a lost copy is fetched again', async () => {
     await newCloudTask();
     await ask(page, '云端文件');
     const card = page.getByTestId('file-card').filter({ hasText: '已下载' });
@@ -106,17 +106,21 @@ describe.each(DIALECTS.slice(0, 2))('$dialect dialect', ({ env }) => {
     // An earlier task has a file of this name too.
     expect(basename(path)).toBe('调研报告.md');
     await writeFile(path, '# 改过的报告');
-    const [sent, answers] = ['chat-user', 'chat-answer'].map((id) => page.getByTestId(id));
+    const input = page.getByRole('textbox', { name: '任务描述' });
+    await input.blur();
+    await input.focus();
+    await input.getByText('调研报告.md').waitFor();
+    const sent = page.getByTestId('chat-user');
     await ask(page, '再加一页');
-    await answers!.last().getByText('已收到附件：调研报告.md').waitFor();
-    await sent!.last().getByText('调研报告.md').waitFor();
-    await ask(page, '谢谢');
-    await expect.poll(() => answers!.count()).toBe(3);
+    await sent.filter({ hasText: '再加一页' }).getByRole('button', { name: '调研报告.md' }).waitFor();
     await button('停止').waitFor({ state: 'detached' });
-    expect(await answers!.last().getByText('已收到附件').count()).toBe(0);
+    await input.blur();
+    await ask(page, '谢谢');
+    await sent.filter({ hasText: '谢谢' }).waitFor();
+    expect(await sent.last().textContent()).not.toContain('调研报告.md');
 
     await rename(path, join(computer.dir, '拖走的报告.md'));
-    await card.click();
+    await card.first().click();
     await page.getByRole('heading', { name: '调研报告', exact: true }).waitFor();
   });
 

@@ -146,7 +146,7 @@ export class UserFiles implements UserArea {
       locateCloudFile: async (conversationId, url) =>
         (await cloudFiles().locateCloudFileLocal(conversationId, url)) ?? null,
       listCloudTaskFiles: async (conversationId) => cloudFiles().listTaskFiles(conversationId),
-      noteCloudTaskFileSent: async (path, modifiedAt) => cloudFiles().noteTaskFileSent(path, modifiedAt),
+      noteCloudTaskFile: async (...version) => cloudFiles().noteTaskFile(...version),
       redownloadCloudFile: (conversationId, url, fileName = '') =>
         cloudFiles().getCloudFileBackfill().forceDownload(conversationId, url, fileName),
       share: (title, paths) => share.shareArtifact(title, paths),

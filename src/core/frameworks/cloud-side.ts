@@ -26,7 +26,7 @@ export interface CloudSide {
   framework: CloudFramework;
   backfill: CloudFileBackfillService;
   download: DownloadCloudFile;
-  /** The downloaded files, with the content that the cloud agent knows. */
+  /** The files of cloud tasks, with the content that their agents have. */
   copies: LocalCopies;
   /** Ends the running turns and saves the store. */
   close(): Promise<void>;
@@ -77,7 +77,8 @@ export function cloudSideOpener({
     async function download(request: CloudDownloadRequest): Promise<CloudDownloadResult> {
       const result = await downloadChecked({ signal, ...request });
       const file = result.ok && (await stat(result.path).catch(() => undefined));
-      if (file) await copies.addDownload({ id: '', path: result.path, version: undefined, file }, result.path);
+      const { conversationId: id = '' } = request;
+      if (file) await copies.addOfTask({ id, path: result.path, version: undefined, file });
       return result;
     }
     const backfill = new CloudFileBackfillService({

@@ -21,7 +21,8 @@ export type UploadStates = Record<string, ComposerUploadState>;
 
 export type Chip =
   | { kind: 'skill'; name: string; isOffered?: boolean }
-  | { kind: 'file'; name: string; path: string }
+  /** `isOffered` means that the application has put it there, so it neither counts as written nor is uploaded yet. */
+  | { kind: 'file'; name: string; path: string; isOffered?: boolean }
   | { kind: 'category'; name: string; iconUrl?: string };
 
 /** A chip adds nothing to the text. Its offset is the number of UTF-16 code units before it. */
@@ -52,18 +53,25 @@ export function filesOf({ chips }: DraftContent): NamedPath[] {
   return chips.filter((chip) => chip.kind === 'file').map(({ name, path }) => ({ name, path }));
 }
 
+const isOfferedFile = (chip: Chip) => chip.kind === 'file' && chip.isOffered === true;
+
 /** The files that have an upload state. A drive file is uploaded only at the send, once it has a local copy. */
-export function localFilesOf(content: DraftContent): NamedPath[] {
-  return filesOf(content).filter(({ path }) => !isCloudAttachmentPath(path));
+export function localFilesOf({ text, chips }: DraftContent): NamedPath[] {
+  const own = { text, chips: chips.filter((chip) => !isOfferedFile(chip)) };
+  return filesOf(own).filter(({ path }) => !isCloudAttachmentPath(path));
 }
 
 export function isDraftEmpty({ text, chips, webElements, dockElements }: ComposerDraft): boolean {
-  return !text && chips.length + webElements.length + dockElements.length === 0;
+  return !text && chips.every(isOfferedFile) && webElements.length + dockElements.length === 0;
 }
 
 /** Skills and web elements alone do not say what the agent should do. */
 export function canSubmit({ text, chips, dockElements }: ComposerDraft): boolean {
-  return /\S/.test(text) || chips.some(({ kind }) => kind === 'file') || hasCommentedDockElement(dockElements);
+  return (
+    /\S/.test(text) ||
+    chips.some((chip) => chip.kind === 'file' && !isOfferedFile(chip)) ||
+    hasCommentedDockElement(dockElements)
+  );
 }
 
 /** Replaces the text and keeps the chips. The new text goes after the category chip, or else after all chips. */

@@ -10,6 +10,7 @@ import { useAutoDismissError } from '../ui/use-auto-dismiss-error.ts';
 import { AddMenu } from './attachments/add-menu.tsx';
 import { PickedElements } from './attachments/picked-elements.tsx';
 import { useAttachments } from './attachments/use-attachments.ts';
+import { useTaskFiles } from './attachments/use-task-files.ts';
 import { ConnectorMenu, ConnectorStack } from './connectors/connector-menu.tsx';
 import { EditingSurface } from './editing-surface.tsx';
 import type { ComposerEditor } from './editor/composer-editor.ts';
@@ -50,6 +51,7 @@ export function ChatInput({ conversationId }: ChatInputProps) {
   const expert = useComposerExpert(conversationId, { showError, clearError });
   usePrefill(conversationId);
   usePickedElements(conversationId);
+  useTaskFiles(editor, conversationId);
 
   return (
     <div className={styles.composer} data-testid="composer">

@@ -2,10 +2,10 @@ import { useLayoutEffect, useRef } from 'react';
 import { useNavigate } from 'react-router-dom';
 import { friendlyIpcErrorMessage } from '../bridge/errors.ts';
 import { type ComposerDraft, canSubmit, EMPTY_DRAFT, filesOf, joinDrafts } from '../chat-model/composer-draft.ts';
-import { settleFilesOf } from '../store/cloud-task-files.ts';
 import { composerDraftKey, followUpDraftKey } from '../store/composer-drafts.ts';
 import { showToast, useAppStore } from '../store/index.ts';
-import { areUploadsSettled, uploadFailureNotice } from '../store/uploads.ts';
+import { settleUnsavedFiles } from '../store/unsaved-tabs.ts';
+import { areUploadsSettled, isComposerInCloud, uploadFailureNotice } from '../store/uploads.ts';
 import { useAction } from '../ui/use-action.ts';
 import type { EditorRef } from './editing-surface.tsx';
 import { draftOf, enqueueFromComposer, sendFollowUp, startConversation } from './submission.ts';
@@ -68,11 +68,12 @@ export function useSubmit(editor: EditorRef, conversationId: string | undefined,
     const notice = uploadFailureNotice(settled, draft.uploadStates);
     if (notice) return showError(notice);
     clearError();
-    const { text, dockElements } = draft;
-    const question = { text, dockElements, files: filesOf(draft) };
     const { current } = editor;
     const end = current?.holdEnd({ movesCaret: true });
-    if (!(await settleFilesOf(useAppStore.getState(), conversationId, question))) return;
+    const paths = filesOf(draft).map(({ path }) => path);
+    // The cloud agent can't read any other document of this computer.
+    const question = isComposerInCloud(useAppStore.getState(), conversationId) ? undefined : draft;
+    if (!(await settleUnsavedFiles(paths, question))) return;
     const written = draftOf(conversationId);
     // What the user has typed until they were asked about their files is the next message.
     const hasGoneOn = current && end && editor.current === current && contentOf(written) !== contentOf(draft);

@@ -80,9 +80,10 @@ export function createComposerDraftsSlice(context: StoreContext): ComposerDrafts
       ? changed.uploadStates
       : Object.fromEntries(files.map(({ path }) => [fileKey(path), stateOf(path) ?? { status: 'uploading' as const }]));
     set(({ composerDrafts }) => ({
-      composerDrafts: isDraftEmpty(changed)
-        ? without(composerDrafts, key)
-        : { ...composerDrafts, [key]: { ...changed, uploadStates } },
+      composerDrafts:
+        isDraftEmpty(changed) && changed.chips.length === 0
+          ? without(composerDrafts, key)
+          : { ...composerDrafts, [key]: { ...changed, uploadStates } },
     }));
     saveUnsentTexts();
     for (const { path } of toUpload) void upload(key, path);

@@ -3,6 +3,7 @@ import { IPC } from '#shared/bridge/contract';
 import type { ChatMessage } from '#shared/chat/chat';
 import { RISK_REJECTED } from '#shared/chat/risk';
 import { delay } from '#shared/lib/async';
+import { withChipsAtEnd } from '../chat-model/composer-draft.ts';
 import { textFromMessage } from '../chat-model/messages.ts';
 import { STOP_CONFIRMATION_MS } from './stop-requests.ts';
 import { openTask } from './testing/open-window.ts';
@@ -149,6 +150,16 @@ it('moves what the user wrote in tasks that another device deletes to new tasks,
     await state().refreshConversations();
   }
   expect([texts(), toast()?.message]).toEqual([[], '任务已被删除，未发送的内容已放入新任务']);
+});
+
+it('gives up a file that was only offered to a task that another device deletes', async () => {
+  const { core, state, id, toast } = await openTask();
+  const chip = { kind: 'file' as const, name: '价格.csv', path: '/价格.csv', isOffered: true };
+  state().updateComposerDraft(id, (draft) => withChipsAtEnd(draft, [chip]));
+  expect(state().composerDrafts[id]).toMatchObject({ chips: [chip], uploadStates: {} });
+  core.conversations.length = 0;
+  await state().handleTopicSync({ convId: 'c', conversationId: id, deleted: true });
+  expect([state().composerDrafts, toast()]).toEqual([{}, undefined]);
 });
 
 it('keeps a question that is still being sent when another device deletes its task', async () => {

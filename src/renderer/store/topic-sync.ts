@@ -111,8 +111,9 @@ export function createTopicSyncSlice(context: StoreContext): TopicSyncSlice {
     const newTask = composerDraftKey(undefined);
     const mustWait = newTask in composerDrafts;
     const isWaiting = mustWait && composerDrafts[conversationId] === written;
-    if (isDraftEmpty(written) || isWaiting) return;
+    if (isWaiting) return;
     updateComposerDraft(conversationId, () => (mustWait ? written : EMPTY_DRAFT));
+    if (isDraftEmpty(written)) return;
     if (!mustWait) updateComposerDraft(newTask, () => ({ ...written, uploadStates: {} }));
     const place = mustWait ? '会在新任务的输入框空出后放入' : '已放入新任务';
     showToast(`任务已被删除，未发送的内容${place}`, 5000);

@@ -74,8 +74,11 @@ export const files = {
   /** Returns the path of the copy that was downloaded for a file of a cloud conversation. */
   locateCloudFile: operation<(conversationId: string, url: string) => Promise<string | null>>(),
   listCloudTaskFiles: operation<(conversationId: string) => Promise<CloudTaskFile[]>>(),
-  /** The cloud agent has the content that the file had at that time. */
-  noteCloudTaskFileSent: operation<(path: string, modifiedAt: number) => Promise<void>>(),
+  /**
+   * The task's agent has the version that the file had at that time, or the user has been offered to attach the present
+   * one. It no longer counts as changed.
+   */
+  noteCloudTaskFile: operation<(conversationId: string, path: string, modifiedAt?: number) => Promise<void>>(),
   /** `status` is the HTTP status of a refused download. */
   redownloadCloudFile:
     operation<

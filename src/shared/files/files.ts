@@ -47,7 +47,7 @@ export type CloudUploadResult =
   /** `isFinal` means that another attempt would fail too, because the file is too large. */
   | { ok: false; error: string; isFinal?: boolean };
 
-/** The copy on this computer of a file that a cloud task has delivered. */
+/** A file of this computer that a cloud task has delivered, or got with a question. */
 export interface CloudTaskFile {
   /** What the cloud agent calls it. */
   name: string;

@@ -1,6 +1,6 @@
 import * as z from 'zod/mini';
 import type { EditorFileWriteRequest } from '#shared/files/files';
-import { checkedByHandler, defineArguments, flag, optionalText, text } from './define.ts';
+import { checkedByHandler, defineArguments, flag, optionalNumber, optionalText, text } from './define.ts';
 
 export const files = defineArguments('files', () => ({
   selectDirectory: [optionalText],
@@ -36,7 +36,7 @@ export const files = defineArguments('files', () => ({
   ],
   locateCloudFile: [text, text],
   listCloudTaskFiles: [text],
-  noteCloudTaskFileSent: [text, z.number()],
+  noteCloudTaskFile: [text, text, optionalNumber],
   redownloadCloudFile: [text, text, optionalText],
   share: [checkedByHandler<string>(), checkedByHandler<string[]>()],
 }));

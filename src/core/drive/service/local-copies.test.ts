@@ -45,6 +45,16 @@ test('nobody waits for the digest of a large file, which later tells that it was
   expect(await copies.at(path)).toMatchObject({ isChanged: false });
 });
 
+test('each cloud task has its own version of a file, or one from the time when they were not told apart', async () => {
+  const { dir, write, copies } = await setUp();
+  const file = await write('价格.csv');
+  await copies.addOfTask({ ...file, id: '' });
+  await writeFile(join(dir, '价格.csv'), 'new');
+  await copies.addOfTask({ ...file, id: 'a', file: await stat(file.path) });
+  const isChanged = async (id: string) => (await copies.ofTask(id, file.path))?.isChanged;
+  expect([await isChanged('a'), await isChanged('b')]).toEqual([false, true]);
+});
+
 test('a copy that was opened long ago is deleted, unless it has changes, was opened again or is about to be sent', async () => {
   vi.useFakeTimers({ toFake: ['Date'], now: Date.now() - 8 * 24 * 3600 * 1000 });
   const { dir, write, copies } = await setUp();

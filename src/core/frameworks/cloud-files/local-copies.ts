@@ -29,17 +29,18 @@ export function createCloudFiles({ store, backfill, download, copies }: CloudSid
       for (const block of blocks) {
         if (block.type !== 'file' || !block.url || !block.sourceUrl || files.has(block.url)) continue;
         const { url: path, name = basename(path) } = block;
-        const copy = (await isDriveAnswering(path)) && (await copies.at(path).catch(() => undefined));
+        const copy =
+          (await isDriveAnswering(path)) && (await copies.ofTask(conversationId, path).catch(() => undefined));
         if (copy) files.set(path, { name, path, isChanged: copy.isChanged });
       }
       return [...files.values()];
     },
-    async noteTaskFileSent(path: string, modifiedAt: number): Promise<void> {
+    async noteTaskFile(conversationId: string, path: string, modifiedAt?: number): Promise<void> {
       async function note(): Promise<void> {
-        const file = await stat(path).catch(() => undefined);
+        const found = await stat(path).catch(() => undefined);
         // A file that the user has saved since then gets a record that doesn't match it, so it counts as changed.
-        const sent = file && { id: '', path, version: undefined, file: { size: file.size, mtimeMs: modifiedAt } };
-        if (sent) await copies.addDownload(sent, path);
+        const file = found && { size: found.size, mtimeMs: modifiedAt ?? found.mtimeMs };
+        if (file) await copies.addOfTask({ id: conversationId, path, version: undefined, file });
       }
       const noting = note();
       noted = Promise.allSettled([noted, noting]);

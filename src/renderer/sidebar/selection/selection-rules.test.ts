@@ -15,7 +15,8 @@ test.each([
 test('a deletion says what else is lost', () => {
   const [others, unsent] = ['同一定时任务的其他对话也会一并删除。', '已输入但未发送的内容也会删除。'];
   const files = '任务保存在这台电脑上的文件不会被删除。';
-  const texts = { composerDrafts: { a: EMPTY_DRAFT }, queuedSends: { b: [] }, workspaces: [] };
+  const composerDrafts = { a: { ...EMPTY_DRAFT, text: '写到一半' } };
+  const texts = { composerDrafts, queuedSends: { b: [] }, workspaces: [] };
   expect(deletionNotice([{ id: 'b' }], texts)).toBe(files);
   expect(deletionNotice([{ id: 'a' }, { id: 'b', isScheduled: true }], texts)).toBe(others + unsent + files);
 });

@@ -1,6 +1,7 @@
 import type { Conversation, DeleteConversationsResult } from '#shared/chat/chat';
 import { isCloudMainTopicConversation } from '#shared/chat/conversation-ids';
 import type { Workspace } from '#shared/files/workspace';
+import { EMPTY_DRAFT, isDraftEmpty } from '../../chat-model/composer-draft.ts';
 import type { ChatRun } from '../../chat-model/run.ts';
 import type { AppState } from '../../store/app-store.ts';
 import { isUserSelectableWorkspace } from '../../store/workspace-choice.ts';
@@ -13,7 +14,7 @@ type DeletedTask = Pick<Conversation, 'id' | 'isScheduled' | 'workspaceId'>;
 
 /** Says that what the user has written in these tasks and not sent is lost with them. Empty if there is nothing. */
 export function unsentTextNotice(taskIds: readonly string[], { composerDrafts, queuedSends }: UnsentTexts): string {
-  const hasUnsent = taskIds.some((id) => id in composerDrafts || queuedSends[id]?.length);
+  const hasUnsent = taskIds.some((id) => !isDraftEmpty(composerDrafts[id] ?? EMPTY_DRAFT) || queuedSends[id]?.length);
   return hasUnsent ? '已输入但未发送的内容也会删除。' : '';
 }
 

@@ -16,7 +16,6 @@ import type { ApprovalRequest, AskUserAnswer, AskUserPrompt } from '#shared/chat
 import { restoreVisibleUserBlocks } from '#shared/chat/user-context';
 import { CONNECTOR_CATALOG } from '#shared/connectors/catalog';
 import type { CronTask, TaskNotice } from '#shared/cron/cron';
-import type { CloudTaskFile } from '#shared/files/files';
 import type { Workspace } from '#shared/files/workspace';
 import { errorCode, errorMessage, ZarnError } from '#shared/lib/errors';
 import type { ExpertRecord, TeamSnapshot } from '#shared/skills/experts';
@@ -104,8 +103,7 @@ export class ScriptedCore {
   missedTurns: MissedTurn[] = [];
   activeFramework: FrameworkId = 'rezuvevoviz';
   readonly topicProfiles: string[] = [];
-  cloudTaskFiles: CloudTaskFile[] = [];
-  readonly notedFiles: [path: string, modifiedAt: number][] = [];
+  readonly notedFiles: [path: string, modifiedAt?: number][] = [];
   readonly permissionLimits: Record<string, PermissionProfile> = {};
   readonly cronTasks: CronTask[] = [];
   readonly taskNotices: TaskNotice[] = [];
@@ -242,8 +240,7 @@ export class ScriptedCore {
         return this.onKeepUnsentTexts();
       },
       admitPaths: () => {},
-      listCloudTaskFiles: () => this.cloudTaskFiles,
-      noteCloudTaskFileSent: (path, modifiedAt) => void this.notedFiles.push([path, modifiedAt]),
+      noteCloudTaskFile: (_conversationId, path, modifiedAt) => void this.notedFiles.push([path, modifiedAt]),
       stat: (path) => ({ ok: true, modifiedAt: this.modificationTimes[path] }),
       uploadCloud: async (path) => {
         await this.onUpload();
