@@ -86,7 +86,7 @@ test('a cloud turn that could not be reported stays in its task, and reaches the
   await restartApp();
   await openTask();
   await expect.poll(() => page.getByTestId('chat-answer').count()).toBe(2);
-  expect(await page.getByTestId('chat-user').first().innerText()).toContain('做一份行业调研');
+  await expect.poll(() => page.getByTestId('chat-user').first().innerText()).toContain('做一份行业调研');
 });
 
 test('a scheduled run is reported with its file', async () => {

@@ -188,7 +188,7 @@ test('a folder in one that somebody has deleted cannot be made, and the user hea
   await page.getByRole('textbox', { name: '文件夹名' }).fill('合同');
   await button('创建').click();
   await shown('新建文件夹失败，请重试');
-  await shown('这个文件夹已不存在');
+  await page.getByTitle('这个文件夹已不存在').waitFor();
   await page.keyboard.press('Escape');
 });
 
