@@ -151,15 +151,20 @@ function replaceLines(lines: readonly OldLine[], removed: readonly number[], add
   if (removed.length === words.length) return words.map((text, index) => retyped(removed[index]!, text));
 
   const rest = retypeLine(old, words.join(''));
-  return words.map((text, index): NewLine => {
+  const parts = words.map((text, index) => {
     // Blanks that plain text lacks are at the ends.
     const blanks = index === 0 ? leadOf(pieceText(rest)).length - leadOf(text).length : 0;
     const pieces = takeText(rest, index === words.length - 1 ? Infinity : text.length + blanks);
-    const source = pieces.find(({ isShared }) => isShared)?.from;
-    const line = source && removed.find((each) => lines[each]!.pieces.some(({ from }) => from === source));
-    if (line !== undefined) return { pieces, line };
-    // Nothing is left of the old text.
-    return index < removed.length ? retyped(removed[index]!, text) : { pieces: [{ text }] };
+    const shared = new Set(pieces.flatMap(({ isShared, from }) => (isShared && from ? from : [])));
+    return { pieces, origins: removed.filter((line) => lines[line]!.pieces.some(({ from }) => shared.has(from))) };
+  });
+  return parts.map(({ pieces, origins }, index): NewLine => {
+    const text = words[index]!;
+    // A line that shares nothing with the old ones takes the place of one of which nothing is left, or was added.
+    const line = origins.length > 0 ? origins[0] : removed[index];
+    const isOnlyHeir = line !== undefined && parts.every((other, at) => at === index || !other.origins.includes(line));
+    if (isOnlyHeir && origins.length < 2) return retyped(line, text);
+    return origins.length > 0 ? { pieces, line } : { pieces: [{ text }] };
   });
 }
 

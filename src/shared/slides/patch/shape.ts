@@ -20,6 +20,17 @@ export interface ShapeGeometry {
 
 export const shapeIdOf = (block: string) => attributeOf(findElement(block, 'p:cNvPr')?.xml, 'id') ?? '';
 
+/** Returns a function that gives at each call another id that no shape of the slide has. */
+export function freeShapeIds(slide: string): () => string {
+  const taken = new Set(Array.from(slide.matchAll(/<p\d*:cNvPr\b[^<>]*?\sid=["'](\d+)/g), ([, id]) => Number(id)));
+  let number = 1;
+  return () => {
+    do number += 1;
+    while (taken.has(number));
+    return String(number);
+  };
+}
+
 export function patchShapeGeometry(block: string, geometry: ShapeGeometry, slideCx: number): string | null {
   const { left, top, width, height, rotate } = geometry;
   const size = { cx: toEmu(width, slideCx), ...(height !== undefined && { cy: toEmu(height, slideCx) }) };

@@ -14,6 +14,7 @@ import {
   reorderSlideList,
 } from '../patch/package.ts';
 import { patchPictureImageStyle } from '../patch/picture.ts';
+import { freeShapeIds } from '../patch/shape.ts';
 import { type ShapePatch, patchSlideXml } from '../patch/slide-shapes.ts';
 import { patchSlideBackground, patchSlideTransition, replaceSlideTiming } from '../patch/slide.ts';
 import { patchThemeXml } from '../patch/theme.ts';
@@ -177,10 +178,7 @@ function writeAddedElements(build: Build, path: string, { after, pairs, added }:
     ];
     let id = '';
     const insert = (xml: string) => {
-      const taken = new Set(Array.from(xml.matchAll(/<p\d*:cNvPr\b[^<>]*?\sid=["'](\d+)/g), ([, id]) => Number(id)));
-      let number = 2;
-      while (taken.has(number)) number += 1;
-      id = String(number);
+      id = freeShapeIds(xml)();
       const shape = newShapeXml(build, path, element, id);
       return shape && insertShapeBlock(xml, shape, previousId, nextId);
     };

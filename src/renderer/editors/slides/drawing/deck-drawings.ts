@@ -26,7 +26,7 @@ interface SourceSlide {
   xml: string;
   loaded: EditorSlide;
   /** Read when the slide is first drawn. */
-  parts?: { shapes: Map<string, LooseShape[]>; empty: string };
+  parts?: { shapes: Map<string, LooseShape>; empty: string };
 }
 
 interface DrawOptions {
@@ -45,6 +45,8 @@ export interface Origin {
   /** Whether the shape has a place for text. */
   holdsText(): boolean;
   hasPageNumber(): boolean;
+  /** Whether the picture is an SVG. The one that the file has beside it, for old programs, may be empty. */
+  isVector(): boolean;
   draw(current: EditorElement, options: DrawOptions & { hidesText: boolean }): SlideHandle | undefined;
 }
 
@@ -144,10 +146,7 @@ export class DeckDrawings {
   }
 
   #originOf(slide: SourceSlide, element: EditorElement): Origin {
-    const shapeOf = () => {
-      const namesakes = slide.loaded.elements.filter(({ sourceId }) => sourceId === element.sourceId);
-      return partsOf(slide).shapes.get(element.sourceId ?? '')?.[namesakes.indexOf(element)];
-    };
+    const shapeOf = () => partsOf(slide).shapes.get(element.sourceId ?? '');
     const originAt = (saved: EditorElement, savedShape: () => LooseShape | undefined): Origin => {
       const edited = (current: EditorElement) => {
         const shape = savedShape();
@@ -158,6 +157,7 @@ export class DeckDrawings {
         saved,
         holdsText: () => Boolean(findElement(shapeOf()?.xml ?? '', 'p:txBody')),
         hasPageNumber: () => /<a:fld\b[^<>]*\stype="slidenum"/i.test(shapeOf()?.xml ?? ''),
+        isVector: () => /:svgBlip\b/.test(shapeOf()?.xml ?? ''),
         draw: (current, options) => {
           const shape = edited(current);
           return shape && this.#drawShape(slide, shape, current, options);

@@ -71,14 +71,14 @@ function dataUrlOf(file: EditableArchive, path: string): string {
 }
 
 interface SlideContext {
-  shapes: Map<string, LooseShape[]>;
+  shapes: Map<string, LooseShape>;
   slideCx: number;
   pictureAt(path: string): string;
 }
 
 function repairElement(element: Element, context: SlideContext): ParsedElement[] {
   const { shapes, slideCx, pictureAt } = context;
-  const xml = shapes.get(element.id)?.[0]?.xml ?? '';
+  const xml = shapes.get(element.id)?.xml ?? '';
   const name = attributeOf(findElement(xml, 'p:cNvPr')?.xml, 'name');
   switch (element.type) {
     case 'group':

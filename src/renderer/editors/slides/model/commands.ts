@@ -16,8 +16,8 @@ userSwitch.register({ reset: () => void (clipboard = undefined) });
 
 export const clipboardKey = () => clipboard?.key;
 
-export const copySelection = (editor: SlideEditor) =>
-  void (clipboard = { key: freshId('copy'), ...copiedElements(editor) });
+export const copySelection = (copied: Pick<SlideEditor, 'selection' | 'drawings'>) =>
+  void (clipboard = { key: freshId('copy'), ...copiedElements(copied) });
 
 export function removeSelection(editor: SlideEditor): void {
   const { selectedIds } = editor.state;

@@ -15,7 +15,10 @@ export interface CopiedElements {
   drawings: SlideEditor['drawings'];
 }
 
-export const copiedElements = ({ selection, drawings }: SlideEditor): CopiedElements => ({
+export const copiedElements = ({
+  selection,
+  drawings,
+}: Pick<SlideEditor, 'selection' | 'drawings'>): CopiedElements => ({
   elements: selection,
   origins: selection.map(({ id }) => drawings.origins.get(id)),
   drawings,

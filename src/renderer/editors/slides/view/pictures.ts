@@ -1,13 +1,17 @@
+import type { EditorElement } from '#shared/slides/model';
 import { parseImageDataUrl } from '#shared/slides/patch/package';
 import { showToast } from '../../../store/index.ts';
 import { type SlidePicture, insertPicture } from '../model/commands.ts';
 import type { SlideEditor } from '../model/slide-editor.ts';
+import { ELEMENT_ID_PREFIX } from './hit.ts';
 
 export const PICTURE_TYPES = 'image/png,image/jpeg,image/gif,image/bmp,image/webp';
 const MAX_PICTURE_BYTES = 20 * 1024 * 1024;
 const MAX_HEADER_BYTES = 128 * 1024;
 const ORIENTATION = 0x01_12;
 const UPRIGHT = 1;
+const DRAWN_SCALE = 4;
+const MAX_DRAWN_WIDTH = 1920;
 
 /**
  * Phones store a portrait photo lying on its side, with a note on how to turn it. Browsers follow the note, but
@@ -34,6 +38,17 @@ function redraw(picture: ImageBitmap, type: string): Promise<Blob> {
   const canvas = new OffscreenCanvas(picture.width, picture.height);
   canvas.getContext('2d')!.drawImage(picture, 0, 0);
   return canvas.convertToBlob({ type, quality: 0.95 });
+}
+
+/** A save can't add an SVG, so its copy is a PNG of what is on the slide, large enough for a slide show. */
+export function withDrawnPicture(element: EditorElement): EditorElement {
+  const image = document.getElementById(ELEMENT_ID_PREFIX + element.id)?.querySelector('img');
+  if (!image?.naturalWidth) return element;
+  const canvas = document.createElement('canvas');
+  canvas.width = Math.min(MAX_DRAWN_WIDTH, element.width * DRAWN_SCALE);
+  canvas.height = (canvas.width * image.naturalHeight) / image.naturalWidth;
+  canvas.getContext('2d')!.drawImage(image, 0, 0, canvas.width, canvas.height);
+  return { ...element, src: canvas.toDataURL() };
 }
 
 /** Returns the picture in a form that all presentation programs can show. */

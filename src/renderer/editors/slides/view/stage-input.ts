@@ -22,7 +22,7 @@ import {
   withCells,
 } from '../model/elements.ts';
 import type { SlideEditor } from '../model/slide-editor.ts';
-import { insertPictureFile } from './pictures.ts';
+import { insertPictureFile, withDrawnPicture } from './pictures.ts';
 import styles from './slide-editor.module.css';
 
 const ARROWS: Record<string, [x: number, y: number]> = {
@@ -104,7 +104,9 @@ export function handleStageKey(editor: SlideEditor, event: KeyboardEvent): boole
 }
 
 function copyInto(data: DataTransfer, editor: SlideEditor): void {
-  copySelection(editor);
+  const { drawings, selection } = editor;
+  const isVector = ({ id }: EditorElement) => drawings.origins.get(id)?.isVector();
+  copySelection({ drawings, selection: selection.map((one) => (isVector(one) ? withDrawnPicture(one) : one)) });
   data.setData(COPY_TYPE, clipboardKey()!);
   data.setData('text/plain', editor.selection.map(elementText).join('\n'));
 }
