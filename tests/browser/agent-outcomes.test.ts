@@ -201,7 +201,7 @@ test('radio buttons are named by the text behind them, and text in shadow trees 
       <script>host.attachShadow({ mode: 'open' }).innerHTML = '<style>p { margin: 0 }</style><p>接收通知</p>'</script>`),
   );
   expect(await run('snapshot')).toMatch(/radio "" （男）.*\n.*radio "" （女）/);
-  expect(JSON.parse(await run('text')).text).toMatch(/^性别：\t男女\s+接收通知$/);
+  expect(JSON.parse(await run('text')).text).toMatch(/^性别：\t男\t女\s+接收通知$/);
 });
 
 test('what a frame says after a click is in the reply, and the code of a picture is no text', async () => {

@@ -3,6 +3,7 @@ import type { Browser, Locator, Page } from 'playwright-core';
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import { CANCEL_PICKER_SCRIPT, buildWebElementPickerScript } from '#shared/browser/picker';
 import {
+  buildBrowserProbeWaitScript,
   buildBrowserSnapshotScript,
   buildElementTextScript,
   buildResolveRefScript,
@@ -113,6 +114,21 @@ test('an online table is read in the order in which it is shown', async () => {
   expect(elements.filter(({ role }) => role === 'gridcell').map(({ text }) => text)).toEqual(shown);
   const { text } = await page.evaluate<{ text: string }>(buildTextScript(undefined, 1000));
   expect(text.split(/\s+/)).toEqual(['门店', ...shown, '完']);
+});
+
+const box = (text: string) => `<span style="display:inline-block;width:60px">${text}</span>`;
+test.each([
+  ['the cells of a table made of boxes', ['2', '产品2', '37.5'].map(box).join(''), '2\t产品2\t37.5'],
+  ['boxes that wrap', `<p style="width:130px">${['甲', '乙', '丙'].map(box).join('')}</p>`, '甲\t乙\t丙'],
+  ['a price and its sales', '<b>¥</b><b>129</b><i style="margin:6px">500+人付款</i>', '¥129\t500+人付款'],
+  ['a sentence that wraps', '<p style="width:50px;margin:0">一二<b>三四</b><i>五六七</i>八</p>', '一二三四五六七八'],
+  ['capitals that come from a style', `<b style="text-transform:uppercase">ok</b>${box('1')}${box('2')}`, 'OK1\t2'],
+])('what stands apart on the page stands apart in the text: %s', async (_name, html, text) => {
+  await page.setContent(`<a href="x" style="display:block">${html}</a>`);
+  expect(await page.evaluate(buildTextScript(undefined, 999))).toMatchObject({ text });
+  expect(await page.evaluate(buildBrowserProbeWaitScript({ text: text.replace('\t', '') }))).toBe(true);
+  const { elements } = await page.evaluate<BrowserSnapshot>(buildBrowserSnapshotScript());
+  expect(elements[0]!.name!.toUpperCase()).toBe(text.replaceAll('\t', ' '));
 });
 
 test('a snapshot is truncated only if an element is left out', async () => {

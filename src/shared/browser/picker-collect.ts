@@ -42,7 +42,8 @@ export function pickerCollectElement(
     ? '[已脱敏的密码输入框]'
     : element.matches('input, textarea')
       ? (element as HTMLInputElement).value
-      : rules.collapse(element.textContent).slice(0, 200);
+      : rules.collapse(rules.textOf(element)).slice(0, 200);
+  const surroundings = element.parentElement?.closest(SURROUNDINGS);
   const attributes = [...element.attributes]
     .filter(({ name }) => ATTRIBUTES.test(name))
     .map(({ name, value }) => [name, value.slice(0, 300)] as const);
@@ -57,7 +58,7 @@ export function pickerCollectElement(
     selector: rules.selectorOf(element),
     xpath: buildXPath(),
     text: text || undefined,
-    nearbyText: rules.collapse(element.parentElement?.closest(SURROUNDINGS)?.textContent).slice(0, 1000) || undefined,
+    nearbyText: (surroundings && rules.collapse(rules.textOf(surroundings)).slice(0, 1000)) || undefined,
     htmlExcerpt: buildExcerpt() || undefined,
     attributes: attributes.length > 0 ? Object.fromEntries(attributes) : undefined,
     frameUrl: element.ownerDocument === document ? undefined : element.ownerDocument.URL,

@@ -1,6 +1,7 @@
 // The functions passed to `call` run in web pages, so each may use only its arguments and its own body.
 import { elementRulesSource, sourceOf } from '#shared/browser/element-rules';
 import { createRefs } from '#shared/browser/refs';
+import { standsApart } from '#shared/browser/stands-apart';
 import {
   type StaleRef,
   inspectTarget,
@@ -30,7 +31,8 @@ export interface ElementAtPoint extends ReturnType<Sight['placeOf']> {
 /** Script text, typed with the value that it has in the page. */
 export type PageScript<T> = string & { value?: T };
 
-const sightSource = () => `(${String(createSight)})((${String(createPageTree)})(), (${String(createRefs)})())`;
+const sightSource = () =>
+  `(${String(createSight)})((${String(createPageTree)})(${String(standsApart)}), (${String(createRefs)})())`;
 /** Stands for an argument that is created in the page. */
 const SIGHT = createSight as unknown as Sight;
 
@@ -71,7 +73,7 @@ function elementAtPoint(at: Point & { ref: string }, sight: Sight): ElementAtPoi
   const element = sight.topmostAt(at);
   if (!element) return null;
   sight.refs.set(at.ref, element);
-  const text = element.textContent.replace(/\s+/g, ' ').trim().slice(0, 100);
+  const text = sight.textOf(element).replace(/\s+/g, ' ').trim().slice(0, 100);
   return { ref: at.ref, tag: element.tagName.toLowerCase(), text, ...sight.placeOf(element) };
 }
 
@@ -85,7 +87,9 @@ function keepRow(ref: string, sight: Sight): void {
 
 function probeWait({ selector, text }: { selector?: string; text?: string }, sight: Sight): boolean {
   if (selector && sight.find(selector)) return true;
-  return Boolean(text && document.body && sight.textOf(document.body).includes(text));
+  // The agent may not know what separates two texts.
+  const join = (part: string) => part.replace(/\s+/g, '');
+  return Boolean(text && document.body && join(sight.textOf(document.body)).includes(join(text)));
 }
 
 function readElement(ref: string, maxChars: number, sight: Sight): { text: string; truncated: boolean } | StaleRef {

@@ -32,7 +32,7 @@ export function resolveRef(ref: string, isPlace: boolean, sight: Sight): Resolve
     if ('x' in found) return { ...found, tag: element.tagName.toLowerCase(), isDisabled };
   }
   let blocker = found.blocker;
-  const textOf = (each: Element | null) => each?.textContent.replace(/\s+/g, ' ').trim().slice(0, 40);
+  const textOf = (each: Element | null) => each && sight.textOf(each).replace(/\s+/g, ' ').trim().slice(0, 40);
   const name = blocker?.closest('[aria-label]')?.getAttribute('aria-label');
   while (blocker?.parentElement && !textOf(blocker) && !sight.contains(blocker.parentElement, element))
     blocker = blocker.parentElement;
@@ -184,9 +184,10 @@ export function readOutcome(ref: string, sight: Sight): Outcome {
   function messageOf(element: Element): string {
     const field = element as HTMLInputElement;
     if (element.matches('[role=alert]')) {
-      return element.checkVisibility({ opacityProperty: true }) ? collapse(field.innerText) : '';
+      return element.checkVisibility({ opacityProperty: true }) ? collapse(sight.textOf(element)) : '';
     }
-    const name = field.labels?.[0]?.textContent ?? (field.getAttribute('aria-label') || field.placeholder);
+    const label = field.labels?.[0];
+    const name = label ? sight.textOf(label) : field.getAttribute('aria-label') || field.placeholder;
     return [collapse(name), field.validationMessage].filter(Boolean).join('：');
   }
 

@@ -61,7 +61,7 @@ export function createSight(tree: PageTree, refs: Refs) {
       box = box.parentElement;
       if (box && hasOtherFields(box)) return undefined;
     }
-    return collapse(box?.textContent).slice(0, 100);
+    return collapse(box && tree.textOf(box)).slice(0, 100);
   }
 
   /** A list's choice is often drawn over its field. A dialog in the same part of the page would be larger than that part. */

@@ -25,7 +25,7 @@ export function addSurroundings(
     return '';
   }
 
-  const textOf = (part: Element) => rules.collapse((part as HTMLElement).innerText ?? part.textContent);
+  const textOf = (part: Element) => rules.collapse(sight.textOf(part));
 
   /** In a table, the text before a field may belong to another column, or to the row above. */
   function textAtField(element: Element): string {
