@@ -36,7 +36,8 @@ export interface Platform {
   readonly path: PlatformPath;
   /** The parent of the data directory. */
   readonly appDataDir: string;
-  readonly documentsDir: string;
+  /** The user's "Documents", which may move while the application runs. */
+  documentsDir(): string;
   /** Where a browser keeps its cache; by default in its profile. */
   browserCacheDir?(profileDir: string): string;
   /** Adds the platform's extension: "node" becomes "node.exe" on Windows. */

@@ -16,6 +16,8 @@ async function listed() {
   return listing.entries;
 }
 const names = async () => (await listed()).map(({ relativePath }) => relativePath);
+/** Files of a running turn are listed at once, and get their message when the conversation is read. */
+const isIndexed = async () => (await listed()).every(({ messageId }) => messageId?.endsWith(':assistant'));
 
 async function writeWithApproval(name: string): Promise<void> {
   await startTask(page, `写文件：${name}`);
@@ -27,8 +29,7 @@ test('artifacts are listed, tracked when moved, and recovered from a corrupt ind
   await writeWithApproval('计划.md');
   await writeWithApproval('总结.md');
   await expect.poll(async () => (await names()).sort()).toEqual(['总结.md', '计划.md']);
-  const answered = async () => (await listed()).every(({ messageId }) => messageId?.endsWith(':assistant'));
-  await expect.poll(answered).toBe(true);
+  await expect.poll(isIndexed).toBe(true);
 
   const [plan, summary] = ['计划.md', '总结.md'].map(
     (name) => async () => (await listed()).find((entry) => entry.name === name),
@@ -74,4 +75,22 @@ test('an answer with many files has a card for each, and stays in view above the
   await expect.poll(() => page.getByTestId('file-card').count()).toBe(30);
   const top = async (id: string) => (await page.getByTestId(id).boundingBox())!.y;
   expect(await top('chat-answer')).toBeGreaterThan(await top('chat-list'));
+});
+
+test("a task's files open and are listed after its folder has moved to another default folder", async () => {
+  await writeWithApproval('搬家.md');
+  const card = () => page.getByTestId('file-card');
+  const folder = dirname((await card().getAttribute('title'))!);
+  await expect.poll(isIndexed).toBe(true);
+  const root = join(computer.dir, '成果');
+  await page.evaluate((path) => zarn.workspaces.setDefaultRoot(path), root);
+  await computer.closeWindow(page);
+  await rename(folder, join(root, basename(folder)));
+
+  await startApp();
+  await page.getByText('写文件：搬家.md').click();
+  await card().click();
+  await page.getByTestId('dock-panel').getByRole('heading', { name: '工作总结' }).waitFor();
+  expect(await card().getAttribute('title')).toBe(join(root, basename(folder), '搬家.md'));
+  await expect.poll(names).toContain('搬家.md');
 });

@@ -58,7 +58,7 @@ export async function bootstrapApp(installation: Installation): Promise<void> {
     dataDir = resolveDataDir(platform.appDataDir, report);
     createPrivateDir(dataDir, report);
     // Companies keep these on a server.
-    for (const folder of [dataDir, platform.documentsDir]) noteChosenPath(folder);
+    for (const folder of [dataDir, platform.documentsDir()]) noteChosenPath(folder);
     await runApp({ installation, platform, instance, dataDir, reports });
   } catch (error) {
     const reason = [failureText(error), (error as NodeJS.ErrnoException).path].filter(Boolean).join('\n');

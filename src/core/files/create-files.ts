@@ -93,6 +93,7 @@ export function createFiles(deps: FilesDeps): Files {
     getMessages: (id) => frameworks().readStoredMessages(id, { strict: true, teamTimeline: true }),
     resolveProjectDir: resolveConversationProjectDir,
     listWorkspaces: () => workspaces.list(),
+    presentPath: (path) => workspaces.presentPath(path),
     hasActiveRun: () => turns.all().length > 0,
     isSafeMode: deps.isSafeMode,
   });

@@ -83,6 +83,7 @@ export function createFrameworks(deps: FrameworksDeps): Frameworks {
     runtime: service,
     reports: deps.reports,
     withholdRejected: deps.withholdRejected,
+    presentPath: (path) => workspaces.presentPath(path),
     onEvent: deps.onEvent,
     openCloudSide: cloudSideOpener({
       log,

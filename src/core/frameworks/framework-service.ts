@@ -20,6 +20,7 @@ import { type ConversationChat, type ReadFilter, conversationChat } from './conv
 import { readConversationListing } from './conversation-listing.ts';
 import { FrameworkError } from './errors.ts';
 import { FrameworkSwitch } from './framework-switch.ts';
+import { withPresentFiles } from './present-files.ts';
 import type { FrameworkRegistry } from './registry.ts';
 import { type Topics, createTopics } from './topics/create-topics.ts';
 import { wrapConversationReportSink } from './topics/report-sink.ts';
@@ -47,6 +48,8 @@ export interface FrameworkServiceDeps {
   onEvent(event: FrameworkEvent): void;
   /** Removes content rejected by content safety from stored messages. */
   withholdRejected(conversationId: string, messages: ChatMessage[]): ChatMessage[];
+  /** Returns where a file is that was named before its folder moved. */
+  presentPath(path: string): Promise<string>;
 }
 
 /** Everything that belongs to the signed-in user. Nothing of it is reused for the next one. */
@@ -236,7 +239,8 @@ export class FrameworkService implements UserArea {
       // Deleted turns are matched by counting texts, which works only on the whole history.
       const deletedIds = deletions && findDeletedMessageIds(await readWhole(), deletions);
       const kept = deletedIds ? messages.filter((message) => !deletedIds.has(message.id)) : messages;
-      return this.#deps.withholdRejected(id, this.#phone?.withSentFiles(id, kept) ?? kept);
+      const shown = this.#deps.withholdRejected(id, this.#phone?.withSentFiles(id, kept) ?? kept);
+      return withPresentFiles(shown, this.#deps.presentPath);
     };
     return conversationChat(framework.chat, mode === 'cloud' ? fetchMissingFiles : withoutWithdrawn, topics);
   }

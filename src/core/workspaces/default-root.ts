@@ -6,7 +6,7 @@ import { throwTimeout, withTimeout } from '#shared/lib/async';
 import { errorMessage } from '#shared/lib/errors';
 import type { FolderRules } from './paths.ts';
 
-const WORKSPACE_ROOT_FOLDER = 'PelvoDevu工作空间';
+export const WORKSPACE_ROOT_FOLDER = 'PelvoDevu工作空间';
 const PREFERRED_FALLBACK_DRIVE = 'D';
 const ENSURE_TIMEOUT_MS = 3000;
 const UNSAFE_ROOT_ERROR =
@@ -40,7 +40,7 @@ const FORMAT = {
 };
 
 export interface DefaultRootDeps {
-  documentsDir: string;
+  documentsDir(): string;
   dataDir: string;
   folders: FolderRules;
   log: Log;
@@ -113,7 +113,7 @@ export class DefaultRoot {
   }
 
   get #builtIn(): string {
-    return join(this.#deps.documentsDir, WORKSPACE_ROOT_FOLDER);
+    return join(this.#deps.documentsDir(), WORKSPACE_ROOT_FOLDER);
   }
 
   async #candidates(): Promise<string[]> {

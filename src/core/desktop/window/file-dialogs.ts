@@ -52,7 +52,7 @@ export class FileDialogs implements SystemDialogs {
     return new Promise((resolve) => {
       const id = randomUUID();
       this.#pending = { id, resolve };
-      showPicker({ id, kind, startPath: startPath || platform.documentsDir });
+      showPicker({ id, kind, startPath: startPath || platform.documentsDir() });
     });
   }
 }

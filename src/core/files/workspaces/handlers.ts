@@ -64,7 +64,7 @@ export function createWorkspaceHandlers(deps: WorkspaceHandlersDeps): AreaHandle
     locateFile: (request) =>
       inFolder(request, isText(request?.path) && Array.isArray(request.delivered), async (root) => {
         const path = await locateNamedFile(folders, root, request.path, request.delivered.filter(isText));
-        return path ? { ok: true as const, path } : INVALID;
+        return path ? { ok: true as const, path: await workspaces.presentPath(path) } : INVALID;
       }),
     searchFiles: (request) =>
       inFolder(request, isText(request?.query), (root) => searchWorkspaceFiles(folders, root, request.query, request)),

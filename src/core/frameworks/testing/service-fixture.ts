@@ -80,6 +80,7 @@ export async function setUpService() {
     reports,
     onEvent: (event) => void events.push(event),
     withholdRejected: (_id, messages) => messages,
+    presentPath: async (path) => path,
     createLocalFramework: () =>
       ({ id: 'rezuvevoviz', chat: local, ready, connect: silent, disconnect: silent }) as unknown as LocalFramework,
     openCloudSide: cloudSideOpener({

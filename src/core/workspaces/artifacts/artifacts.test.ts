@@ -38,6 +38,7 @@ async function start(more: Partial<ConversationArtifactServiceDeps> = {}): Promi
   service = new ConversationArtifactService({
     folders: new FolderRules(systemPath),
     log: { info() {}, warn: (text) => void warnings.push(text), error() {}, writeAudit() {} },
+    presentPath: async (path) => path,
     cloudFiles: {
       waitUntilConversationDataReady: async () => false,
       locateCloudFile: async () => undefined,

@@ -3,16 +3,13 @@ import type { Conversation, ConversationListing } from '#shared/chat/chat';
 import type { ConversationArtifactEntry, ConversationArtifactListing } from '#shared/files/artifacts';
 import { mapLimited, singleFlight } from '#shared/lib/async';
 import { errorMessage } from '#shared/lib/errors';
-import type { FolderRules } from '../paths.ts';
 import type { ArtifactIndex, ArtifactIndexDb, ArtifactRow, FoundArtifact } from './index-db.ts';
-import { FileLocator, type CloudFiles, type LocalFile, readLocalFile } from './locate.ts';
+import { FileLocator, type FileLocatorDeps, type LocalFile, readLocalFile } from './locate.ts';
 import { type ArtifactReader, FILE_CONCURRENCY } from './reader.ts';
 import { type ArtifactScanner, CONVERSATION_CONCURRENCY } from './scanner.ts';
 
-export interface ArtifactListingDeps {
-  folders: FolderRules;
+export interface ArtifactListingDeps extends FileLocatorDeps {
   log: Log;
-  cloudFiles: CloudFiles;
   index: ArtifactIndex;
   reader: ArtifactReader;
   scanner: ArtifactScanner;
@@ -50,8 +47,8 @@ export class ArtifactListing {
 
   /** Updates the rows of moved files and restores those of files that have reappeared. */
   async #verify(db: ArtifactIndexDb, rows: ArtifactRow[], missing: ArtifactRow[]): Promise<ArtifactRow[]> {
-    const { folders, cloudFiles, reader } = this.#deps;
-    const locator = new FileLocator(folders, cloudFiles);
+    const { reader } = this.#deps;
+    const locator = new FileLocator(this.#deps);
     const update = (row: ArtifactRow, file: LocalFile | undefined, projectDir?: string) =>
       this.#update(db, row, file && reader.describe(file, projectDir));
 

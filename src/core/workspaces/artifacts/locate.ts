@@ -29,6 +29,13 @@ export interface CloudFiles {
   listKnownCopies(): Promise<KnownCopy[]>;
 }
 
+export interface FileLocatorDeps {
+  folders: FolderRules;
+  cloudFiles: CloudFiles;
+  /** Returns where a file is that was named before its folder moved. */
+  presentPath(path: string): Promise<string>;
+}
+
 const MAX_SEARCHED_ENTRIES = 50_000;
 /** Half the cost of `stat` from `fs/promises`, which matters with 100,000 files. */
 const readStats = promisify(stat);
@@ -55,12 +62,14 @@ async function firstFile(paths: (string | undefined)[]): Promise<LocalFile | und
 export class FileLocator {
   readonly #folders: FolderRules;
   readonly #cloud: CloudFiles;
+  readonly #presentPath: (path: string) => Promise<string>;
   readonly #names = new Map<string, Promise<Map<string, string>>>();
   #copies: Promise<Map<string, string>> | undefined;
 
-  constructor(folders: FolderRules, cloud: CloudFiles) {
+  constructor({ folders, cloudFiles, presentPath }: FileLocatorDeps) {
     this.#folders = folders;
-    this.#cloud = cloud;
+    this.#cloud = cloudFiles;
+    this.#presentPath = presentPath;
   }
 
   /**
@@ -92,8 +101,9 @@ export class FileLocator {
     if (isRemoteUrl(path)) {
       return firstFile([await this.#cloud.locateCloudFile(conversationId, path).catch(() => undefined)]);
     }
-    const inProject = projectDir && resolveWorkspaceFilePath(this.#folders, projectDir, path);
-    return (await firstFile([inProject])) ?? firstFile([resolveDirectPreviewPath(this.#folders, path)]);
+    const present = await this.#presentPath(path);
+    const inProject = projectDir && resolveWorkspaceFilePath(this.#folders, projectDir, present);
+    return (await firstFile([inProject])) ?? firstFile([resolveDirectPreviewPath(this.#folders, present)]);
   }
 
   async #findMoved(path: string, projectDir: string | undefined): Promise<string | undefined> {

@@ -4,7 +4,6 @@ import { fileNameFromPath } from '#shared/files/preview-paths';
 import type { Workspace } from '#shared/files/workspace';
 import { mapLimited } from '#shared/lib/async';
 import { errorMessage } from '#shared/lib/errors';
-import type { FolderRules } from '../paths.ts';
 import {
   type CollectedArtifact,
   type CollectedArtifacts,
@@ -14,12 +13,10 @@ import {
   isRemoteUrl,
 } from './declared.ts';
 import type { ArtifactRow, FoundArtifact } from './index-db.ts';
-import { type CloudFiles, FileLocator, type LocalFile } from './locate.ts';
+import { FileLocator, type FileLocatorDeps, type LocalFile } from './locate.ts';
 
-export interface ArtifactReaderDeps {
-  folders: FolderRules;
+export interface ArtifactReaderDeps extends FileLocatorDeps {
   log: Log;
-  cloudFiles: CloudFiles;
   /** Returns the full history. Rejects if it can't be read. */
   getMessages(conversationId: string): Promise<ChatMessage[]>;
   resolveProjectDir(conversationId: string): Promise<string | undefined>;
@@ -47,8 +44,8 @@ export class ArtifactReader {
   }
 
   async startPass(): Promise<ReadingPass> {
-    const { folders, cloudFiles, listWorkspaces } = this.#deps;
-    return { locator: new FileLocator(folders, cloudFiles), workspaces: await listWorkspaces().catch(() => []) };
+    const workspaces = await this.#deps.listWorkspaces().catch(() => []);
+    return { locator: new FileLocator(this.#deps), workspaces };
   }
 
   /** Returns false if the path doesn't identify a file. */

@@ -31,7 +31,7 @@ export function createLinuxPlatform(root: string | undefined, env: NodeJS.Proces
     kind: 'linux',
     path: posix,
     appDataDir: folders.appData,
-    documentsDir: folders.documents,
+    documentsDir: () => folders.documents,
     executable: (name) => name,
     pipePath: (key) => socketPath(key, root, env),
 

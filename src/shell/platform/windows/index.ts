@@ -32,7 +32,7 @@ export function createWindowsPlatform(root: string | undefined, env: NodeJS.Proc
     kind: 'windows',
     path: win32,
     appDataDir,
-    documentsDir: root ? win32.join(root, 'Documents') : documentsFolder(),
+    documentsDir: () => (root ? win32.join(root, 'Documents') : documentsFolder()),
     // Some companies copy the folder of application data at each sign-in, which a cache would slow down.
     browserCacheDir: root ? undefined : (profileDir) => win32.join(localDir, win32.relative(appDataDir, profileDir)),
     executable: (name) => `${name}.exe`,
