@@ -3,7 +3,7 @@ export type { AutoLaunchEntry } from './platform/auto-launch.ts';
 export { createPlatform } from './platform/create.ts';
 export { type InstallerLaunch, parseInstallerLaunchDiagnostic } from './platform/installer.ts';
 export type { DesktopNotification, DesktopPresence, PresenceOptions } from './platform/presence.ts';
-export { isForeignShare, noteChosenPath } from './platform/shares.ts';
+export { isForeignShare, keepChosenShares, noteChosenPath } from './platform/shares.ts';
 export type { RuntimeLayout, RuntimeLayouts } from './platform/runtimes.ts';
 export { type Instance, claimInstance } from './instance.ts';
 export { type Shell, type ShellOptions, openShell } from './open-shell.ts';

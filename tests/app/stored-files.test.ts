@@ -26,6 +26,7 @@ const MACHINE_FILES: Record<string, unknown> = {
 };
 const USER_FILES: Record<string, unknown> = {
   'billing-inflight.json': { interactions: [] },
+  'chosen-shares.json': [KEPT],
   'cloud-chat.json': { conversations: [], messages: keptRecord([]) },
   'cloud-copies.json': [{ id: KEPT }],
   'cloud-default-workspace-map.json': { [KEPT]: '/none' },

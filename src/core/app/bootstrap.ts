@@ -14,7 +14,7 @@ import {
 import { openDesktop } from '#core/desktop';
 import { AppProxy } from '#core/runtime/early';
 import { failureText } from '#shared/lib/errors';
-import { type Instance, type Platform, claimInstance, createPlatform, noteChosenPath } from '#shell';
+import { type Instance, type Platform, claimInstance, createPlatform } from '#shell';
 import type { AreasDeps } from './connect-areas.ts';
 import { runQuitSteps } from './session/quit.ts';
 import { watchUncaughtErrors } from './session/uncaught.ts';
@@ -57,8 +57,6 @@ export async function bootstrapApp(installation: Installation): Promise<void> {
     const report = (message: string) => void reports.push(message);
     dataDir = resolveDataDir(platform.appDataDir, report);
     createPrivateDir(dataDir, report);
-    // Companies keep these on a server.
-    for (const folder of [dataDir, platform.documentsDir()]) noteChosenPath(folder);
     await runApp({ installation, platform, instance, dataDir, reports });
   } catch (error) {
     const reason = [failureText(error), (error as NodeJS.ErrnoException).path].filter(Boolean).join('\n');

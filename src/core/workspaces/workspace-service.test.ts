@@ -2,7 +2,7 @@ import { mkdir, mkdtemp, readFile, rename, rm, stat, writeFile } from 'node:fs/p
 import { homedir, tmpdir } from 'node:os';
 import systemPath, { basename, dirname, join, posix, win32 } from 'node:path';
 import { afterEach, beforeEach, expect, onTestFinished, test, vi } from 'vitest';
-import type { Platform } from '#shell';
+import { type Platform, isForeignShare, noteChosenPath } from '#shell';
 import { FolderRules, windowsToRuntimeHost } from './paths.ts';
 import { WorkspaceService } from './workspace-service.ts';
 
@@ -285,6 +285,21 @@ test('a copy that was kept in the old place can become a project of its own', as
   const copy = await workspaces.create('旧周报', moved.hostPath);
   const folders = [copy, moved].map(({ id }) => workspaces.resolveProjectDir(id));
   expect(await Promise.all(folders)).toEqual([moved.hostPath, moved.hostPath.replace('/Documents/', '/OneDrive/')]);
+});
+
+test("a network share that the user has chosen stays theirs after a restart, and isn't the next user's", async () => {
+  const file = '\\\\nas\\team\\预算.xlsx';
+  await workspaces.enter(userOf());
+  expect(isForeignShare(file)).toBe(true);
+  noteChosenPath(file);
+  const seen = [isForeignShare(file)];
+  for (const key of ['2', '1']) {
+    await workspaces.leave();
+    workspaces = open();
+    await workspaces.enter(userOf(key));
+    seen.push(isForeignShare(file));
+  }
+  expect(seen).toEqual([false, true, false]);
 });
 
 test('two tasks whose folders are gone never get the same one', async () => {

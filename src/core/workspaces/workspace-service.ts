@@ -32,7 +32,7 @@ import { SerialQueue, mapLimited, withTimeout } from '#shared/lib/async';
 import { ZarnError } from '#shared/lib/errors';
 import { isFields } from '#shared/lib/fields';
 import { parseJson } from '#shared/lib/json';
-import { type Platform, noteChosenPath } from '#shell';
+import { type Platform, keepChosenShares, noteChosenPath } from '#shell';
 import { CloudFolders } from './cloud-folders.ts';
 import { DefaultRoot, WORKSPACE_ROOT_FOLDER } from './default-root.ts';
 import { FormerPaths } from './former-paths.ts';
@@ -97,6 +97,8 @@ interface Records {
   registry: StateFile<readonly Workspace[]>;
   defaultRoot: DefaultRoot;
   cloudFolders: CloudFolders;
+  /** The network shares that the user has chosen. */
+  shares: StateFile<readonly string[]>;
 }
 
 /** Registry of the folders in which the agent may work, stored in the signed-in user's "workspaces.json". */
@@ -121,10 +123,14 @@ export class WorkspaceService implements UserArea {
 
   async enter(user: UserScope): Promise<void> {
     await this.#switchTo(user.root);
-    const { registry, defaultRoot } = this.#records;
-    const [known] = await Promise.all([registry.open(), defaultRoot.open()]);
+    const { registry, defaultRoot, shares } = this.#records;
+    const [known] = await Promise.all([registry.open(), defaultRoot.open(), shares.open()]);
+    keepChosenShares(shares);
     const present = await this.#followRoot(known);
-    for (const folder of [defaultRoot.path, ...present.map(({ hostPath }) => hostPath)]) noteChosenPath(folder);
+    const { dataDir, platform } = this.#deps;
+    // Companies keep the first two on a server.
+    const ownFolders = [dataDir, platform.documentsDir(), defaultRoot.path, ...present.map(({ hostPath }) => hostPath)];
+    ownFolders.forEach(noteChosenPath);
     void this.#finishRemovals();
   }
 
@@ -187,10 +193,10 @@ export class WorkspaceService implements UserArea {
   }
 
   async #switchTo(dir: string): Promise<void> {
-    const { registry, defaultRoot, cloudFolders } = this.#records;
+    const { registry, defaultRoot, cloudFolders, shares } = this.#records;
     this.#damage = undefined;
     this.#records = this.#open(dir);
-    await Promise.all([registry.close(), defaultRoot.close(), cloudFolders.close()]);
+    await Promise.all([registry, defaultRoot, cloudFolders, shares].map((file) => file.close()));
   }
 
   #open(dir: string): Records {
@@ -205,7 +211,8 @@ export class WorkspaceService implements UserArea {
     });
     const { documentsDir } = platform;
     const defaultRoot = new DefaultRoot({ documentsDir, dataDir, folders: this.#folders, log, onFallback }, dir);
-    return { registry, defaultRoot, cloudFolders: new CloudFolders(dir, this.#folders) };
+    const shares = new StateFile(join(dir, 'chosen-shares.json'), TEXTS_FORMAT, { log });
+    return { registry, defaultRoot, cloudFolders: new CloudFolders(dir, this.#folders), shares };
   }
 
   /** Rejects if the list can't be read. */
@@ -253,7 +260,6 @@ export class WorkspaceService implements UserArea {
 
     const chosen = hostPath?.trim();
     const folder = chosen ? this.#folders.path.resolve(chosen) : await this.#findFreeFolder(records, name, ownId);
-    if (chosen) noteChosenPath(folder);
     const origin = chosen ? await this.#checkChosenFolder(folder) : await this.#makeNamedFolder(folder);
     if (known.some((workspace) => this.#folders.same(workspace.hostPath, folder))) {
       throw new ZarnError('该文件夹已是工作空间', WORKSPACE_ALREADY_REGISTERED);

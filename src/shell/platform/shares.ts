@@ -1,12 +1,28 @@
 import { isNetworkPath } from '#shared/files/preview-paths';
 
+/** A list that is kept in the signed-in user's folder. */
+interface ShareList {
+  readonly state: readonly string[];
+  note(edit: (known: readonly string[]) => readonly string[]): void;
+}
+
 /** The network shares that hold a folder or a file which the user has chosen, such as "nas/home". */
-const chosenShares = new Set<string>();
+let chosenShares: ShareList = {
+  state: [],
+  note(edit) {
+    chosenShares = { ...chosenShares, state: edit(chosenShares.state) };
+  },
+};
+
+/** Call it at each sign-in. A draft or an answer may name a file on a share that was chosen long ago. */
+export function keepChosenShares(list: ShareList): void {
+  chosenShares = list;
+}
 
 /** Call it with each folder and file that the user has chosen. */
 export function noteChosenPath(path: string): void {
   const share = shareOf(path);
-  if (share) chosenShares.add(share);
+  if (share) chosenShares.note((known) => (known.includes(share) ? known : [...known, share]));
 }
 
 /**
@@ -14,7 +30,7 @@ export function noteChosenPath(path: string): void {
  * credentials to its host. A share that they have chosen is like a drive.
  */
 export function isForeignShare(path: string): boolean {
-  return isNetworkPath(path) && !chosenShares.has(shareOf(path) ?? '');
+  return isNetworkPath(path) && !chosenShares.state.includes(shareOf(path) ?? '');
 }
 
 /** Returns undefined for a path on a drive, also if it is written as "\\?\C:\". */
