@@ -572,8 +572,13 @@ test("a file of a cloud task stays the user's own, and a new version is offered 
   await receipt().waitFor();
   expect(await chip(name).count()).toBe(0);
 
+  // A click that comes back to the window and sends the message doesn't take along what the user hasn't seen.
+  await page.keyboard.type('好的');
+  await page.getByTestId('composer-send').hover();
+  await page.mouse.down();
   await writeFile(pathOf(name), '300');
   await comeBack();
+  await page.mouse.up();
   await chip(name).waitFor();
   // It isn't uploaded before it is sent, which takes a text.
   expect(await chip(name).getByLabel('已上传').count()).toBe(0);
@@ -581,8 +586,9 @@ test("a file of a cloud task stays the user's own, and a new version is offered 
   await page.getByRole('button', { name: `移除 ${name}` }).click();
   await comeBack();
   await ask(page, '谢谢');
-  await expect.poll(() => page.getByTestId('chat-answer').count()).toBe(3);
-  expect(await page.getByTestId('chat-user').last().textContent()).not.toContain(name);
+  await expect.poll(() => page.getByTestId('chat-answer').count()).toBe(4);
+  const sent = await page.getByTestId('chat-user').allTextContents();
+  expect(sent.filter((text) => text.includes(name))).toHaveLength(1);
 
   await page.keyboard.type('改了');
   await writeFile(pathOf(name), '400');

@@ -8,6 +8,12 @@ import { isComposerInCloud } from '../../store/uploads.ts';
 import type { EditorRef } from '../editing-surface.tsx';
 import { textStart } from '../editor/chips.ts';
 
+/** Resolves after a click that has begun, which may send the message as the user has seen it. */
+async function untilReleased(): Promise<void> {
+  if (!document.querySelector(':active')) return;
+  await new Promise((resolve) => addEventListener('pointerup', () => setTimeout(resolve), { once: true }));
+}
+
 /**
  * The agent of a cloud task has the task's files only as it has delivered or got them. Whenever the user comes to the
  * composer, this attaches those to the next message that they have changed since, also in an editor that hasn't saved them,
@@ -23,6 +29,7 @@ export function useTaskFiles(editor: EditorRef, conversationId: string | undefin
     const { current } = editor;
     const files = await zarn.files.listCloudTaskFiles(taskId).catch(() => []);
     await current?.untilComposed();
+    await untilReleased();
     // The user may have gone to another task.
     if (!current || editor.current !== current) return;
     const { queuedSends, sendingEntries, addLocalFiles } = useAppStore.getState();
