@@ -17,6 +17,7 @@ import { BrowserPipeProxy } from '../../src/core/tools/browser/browser-pipe-prox
 import { createBrowserPipeExecutor } from '../../src/core/tools/browser/executor.ts';
 import { findBrowser } from '../../src/shell/browser/find-browser.ts';
 import { EmbeddedBrowser } from '../../src/shell/embedded/embedded-browser.ts';
+import { BrowserClient } from './browser-client.ts';
 
 const CLIENT = join(import.meta.dirname, '../../resources/skills/in-app-browser/scripts/browser-cli.mjs');
 const CONVERSATION = 'conversation';
@@ -49,6 +50,9 @@ export async function startAgentBrowser(scaleFactor = 1) {
     openExternal: () => undefined,
   });
 
+  /** Sends what the user does to the latest tab. */
+  let user: (command: EmbeddedCommand) => void;
+
   /** Does what the window does for a new tab. */
   async function openTab(url: string): Promise<void> {
     const ticket = await browser.open(createPreviewPartition('persist:zarn-preview-browser'));
@@ -58,6 +62,7 @@ export async function startAgentBrowser(scaleFactor = 1) {
     };
     const socket = Object.assign(new EventEmitter(), { OPEN: 1, readyState: 1, close: () => undefined, send });
     const command = (each: EmbeddedCommand) => void socket.emit('message', JSON.stringify(each));
+    user = command;
     browser.takeTicket(ticket)!(socket as unknown as WebSocket);
     command({ type: 'visible', isVisible: false });
     command({ type: 'view', width: 1024, height: 768, colorScheme: 'light' });
@@ -85,9 +90,9 @@ export async function startAgentBrowser(scaleFactor = 1) {
   });
   await server.start();
 
+  const env = { ZARN_DOCK_API_BASE: server.origin!, ZARN_SKILL_TOKEN: 'token' };
   /** Runs the skill's client and returns what it prints, which a model has to read. */
   function run(command: string, ...args: string[]): Promise<string> {
-    const env = { ZARN_DOCK_API_BASE: server.origin, ZARN_SKILL_TOKEN: 'token' };
     return new Promise((resolve, reject) => {
       const line = [CLIENT, command, ...args, '--conversation', CONVERSATION];
       execFile(process.execPath, line, { env }, (_error, output) => {
@@ -111,6 +116,9 @@ export async function startAgentBrowser(scaleFactor = 1) {
   return {
     dir,
     run,
+    /** Calls the tool server without the skill's client, which takes longer. */
+    client: new BrowserClient(env, CONVERSATION),
+    user: (command: EmbeddedCommand) => user(command),
     web: (name: string) => origin + WEB_PATH + name,
     /** The address of a page with this content. */
     page: (html: string) => `${origin}/?html=${encodeURIComponent(html)}`,

@@ -5,6 +5,7 @@ import type { AddressInfo } from 'node:net';
 import { join } from 'node:path';
 import { afterAll, beforeAll, expect, test, vi } from 'vitest';
 import { writeClipboard } from '#shared/desktop/clipboard';
+import { delay } from '#shared/lib/async';
 import { audit } from '../support/audit.ts';
 import { computer, fakeProgram, page, setUpJourney } from '../support/journey.ts';
 import { conversationOnScreen, skillEnvironment } from '../tools/skill-client.ts';
@@ -49,6 +50,14 @@ const PAGES: Record<string, () => string> = {
     zone.ondragover = () => false;
     zone.ondrop = ({ dataTransfer }) => show(dataTransfer.files);
     onchange = ({ target }) => show(target.files)</script>`,
+  '/orders': () => `<style>main { position: fixed; inset: 0 0 auto; height: 200px; background: white }</style>
+    <main><form onsubmit="output.append('已提交'); return false"><textarea id="text"></textarea>
+      ${[0, 1, 2, 3, 4, 5].map((index) => `<input id="field-${index}">`).join('')}</form><output></output></main>
+    <table style="margin-top: 200px">${Array.from(
+      { length: 60 },
+      (_, index) =>
+        `<tr><td>订单 ${index}<td><button id="cancel-${index}" onclick="output.append('${index} ')">取消</button>`,
+    ).join('')}</table><script>const output = document.querySelector('output')</script>`,
   '/files':
     () => `<a id="download" href="/archive" title="全部文件">下载</a> <a id="invoice" href="/invoice.pdf">发票</a>
       <a id="scan" href="/scan.pdf">扫描件</a>
@@ -218,6 +227,55 @@ test('unsaved text in a page is only given up if the user says so', async () => 
   await answer('确定');
   await titled('/other');
   await expect.poll(mayClose).toBe(true);
+});
+
+test("the user's hand and the agent's don't mix, also if the user hardly rests", async () => {
+  await visit(url('/orders'), '/orders');
+  const refs = new Map((await tab.elements()).map(({ selector, ref }) => [selector, ref]));
+  await click('#text');
+  let isDone = false;
+  let written = '';
+  const write = async (text: string) => {
+    await page.keyboard.type(text, { delay: 60 });
+    written += text;
+  };
+  const work = async () => {
+    for (let turn = 0; !isDone; turn += 1) {
+      await write(`第 ${turn} 行\n`);
+      await delay(2300);
+      for (let notch = 0; notch < 8; notch += 1) {
+        await page.mouse.wheel(0, turn % 6 < 3 ? 100 : -100);
+        await delay(60);
+      }
+      await delay(1200);
+    }
+  };
+  const working = work();
+
+  const cancelled: number[] = [];
+  for (let field = 0; field < 6; field += 1) {
+    const rows = Array.from({ length: 10 }, (_, index) => field * 10 + index);
+    const typing = tab.act('type', { ref: refs.get(`#field-${field}`), text: `内容 ${field}` });
+    const clicks = rows.map(async (row) => {
+      const { error } = await tab.act('click', { ref: refs.get(`#cancel-${row}`) });
+      if (error) expect(error.message).toContain('用户正在操作');
+      else cancelled.push(row);
+    });
+    expect(await typing).toMatchObject({ value: `内容 ${field}` });
+    await Promise.all(clicks);
+  }
+  isDone = true;
+  await working;
+  expect(await tab.text('output')).toBe(cancelled.join(' '));
+  expect(await valueOf('#text')).toBe(written);
+
+  await write('一');
+  const busy = tab.act('type', { ref: refs.get('#field-0'), text: '不会写入' });
+  await write('直在写'.repeat(50));
+  expect(await busy).toMatchObject({ error: { message: expect.stringContaining('用户正在操作') } });
+  const pressed = await tab.act('press', { key: 'Backspace' });
+  expect(pressed.error?.message).toContain('用户在这个页面里点击或输入过');
+  expect([await valueOf('#field-0'), await valueOf('#text')]).toEqual(['内容 0', written]);
 });
 
 test('what the user has typed is not replaced by a link or by the agent without a question', async () => {

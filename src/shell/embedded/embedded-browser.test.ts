@@ -245,8 +245,10 @@ test('an alert that the agent causes closes by itself if the window is minimized
   await page.event('finish');
   const guest = browser.pageById((await page.event('attached')).pageId)!;
   const at = { x: 20, y: 30, button: 'left', clickCount: 1 } as const;
-  await guest.send('Input.dispatchMouseEvent', { type: 'mousePressed', ...at });
-  await guest.send('Input.dispatchMouseEvent', { type: 'mouseReleased', ...at });
+  await guest.takeTurn(async () => {
+    await guest.send('Input.dispatchMouseEvent', { type: 'mousePressed', ...at });
+    await guest.send('Input.dispatchMouseEvent', { type: 'mouseReleased', ...at });
+  });
   expect(await page.message()).toBe('went on');
   expect(guest.takeUnseenAlerts()).toEqual(['请填写姓名']);
   page.close();

@@ -106,7 +106,12 @@ export class EmbeddedPage {
     this.#deps = deps;
     this.#navigation = new PageNavigation(deps.target, (event) => this.#emit(event));
     this.#screencast = new Screencast(deps.target.session, deps.show, () => this.#navigation.hasStarted);
-    this.#input = new PageInput(deps.target.session, deps.clipboard, (content) => this.#noteCopied(content));
+    this.#input = new PageInput({
+      session: deps.target.session,
+      clipboard: deps.clipboard,
+      onCopied: (content) => this.#noteCopied(content),
+      onAction: () => this.#noteUser(),
+    });
     this.#frames = new PageFrames(
       deps.target,
       (frame) => this.#setUpFrame(frame),
@@ -147,8 +152,11 @@ export class EmbeddedPage {
           if (!DOCUMENT_REPLACED.test(errorMessage(error))) throw error;
           return evaluate(target.session, { expression });
         }),
-      send: (method, ...params) => {
+      takeTurn: (act) => this.#input.takeTurn(act),
+      hasUsersFocus: () => this.#input.hasUsersFocus,
+      send: async (method, ...params) => {
         if (method.startsWith('Input.')) {
+          this.#input.requireTurn(params.some((event) => event && 'type' in event && event.type === 'mousePressed'));
           this.#isAgentsTurn = true;
           if (this.#requests === MAIN_REQUESTS) this.#pause(OPERATED_REQUESTS).catch(() => undefined);
         }
@@ -234,11 +242,11 @@ export class EmbeddedPage {
   }
 
   async execute(command: EmbeddedCommand): Promise<void> {
-    if (isUserAction(command)) {
-      this.#isUsed = true;
-      this.#isAgentsTurn = false;
-    }
     if (isInput(command)) return void (await this.#input.send(command));
+    if (['navigate', 'go', 'choose'].includes(command.type)) {
+      await this.#input.whenFree();
+      this.#noteUser();
+    }
     const { session } = this.#deps.target;
     switch (command.type) {
       case 'view':
@@ -277,6 +285,11 @@ export class EmbeddedPage {
       default:
         throw command satisfies never;
     }
+  }
+
+  #noteUser(): void {
+    this.#isUsed = true;
+    this.#isAgentsTurn = false;
   }
 
   #emit(event: EmbeddedEvent): void {
@@ -518,12 +531,6 @@ async function evaluate(session: DevToolsSession, request: Protocol.Runtime.Eval
   const { result, exceptionDetails } = await session.send('Runtime.evaluate', { ...request, returnByValue: true });
   if (!exceptionDetails) return result.value;
   throw new Error((exceptionDetails.exception?.description ?? exceptionDetails.text).split('\n', 1)[0]);
-}
-
-function isUserAction(command: EmbeddedCommand): boolean {
-  // The pointer also crosses pages that only the agent works in.
-  if (command.type === 'mouse') return command.action === 'mousePressed';
-  return isInput(command) || ['navigate', 'go', 'choose'].includes(command.type);
 }
 
 /** Hides the host binding from the page's own scripts, so that only `script` can use it. */

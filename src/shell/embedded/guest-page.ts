@@ -18,7 +18,15 @@ export interface GuestPage {
   load(url: string): Promise<void>;
   /** Returns the script's value as JSON data, and throws what the script throws. */
   evaluate(script: string): Promise<unknown>;
+  /** Sends input only within a turn. */
   send: DevToolsSession['send'];
+  /**
+   * Runs an action of the agent once the user rests, and holds their input back meanwhile. Rejects if they don't rest.
+   * If the action takes too long for them, its further input is refused.
+   */
+  takeTurn<T>(act: () => Promise<T>): Promise<T>;
+  /** Whether the user has clicked or typed since the agent's last click, so that its keys would go elsewhere. */
+  hasUsersFocus(): boolean;
   /** The listener is called for every navigation of the main frame to another document. */
   onNavigated(listener: (url: string) => void): void;
   /** The dialog that waits for the user. While one is open, the browser drops input. */

@@ -101,7 +101,7 @@ test("what the agent opens, and a page from disk, keep to the agent's limits", a
 
   navigate(`${open}/own`);
   await vi.waitFor(() => expect(events).toContainEqual(expect.objectContaining({ title: 'site' })), options);
-  await page.send('Input.dispatchMouseEvent', { type: 'mouseMoved', x: 1, y: 1 });
+  await page.takeTurn(() => page.send('Input.dispatchMouseEvent', { type: 'mouseMoved', x: 1, y: 1 }));
   // As an editor does with what the agent has written.
   await page.evaluate(`document.body.innerHTML = '<img src="${away('written')}"><img src="${open}/allowed">'`);
   await vi.waitFor(() => expect(visited).toContain('/allowed'), options);

@@ -43,6 +43,8 @@ function createControl() {
       load: async () => undefined,
       evaluate: async (script) => !script.includes('getAnimations') && [],
       send: () => Promise.reject(new Error('no')),
+      takeTurn: (act) => act(),
+      hasUsersFocus: () => false,
       onNavigated: (listener) => (page.navigate = listener),
       dialog: () => undefined,
       nextDialog: () => new Promise(() => undefined),

@@ -145,6 +145,7 @@ export class PageAccess {
 
   readonly #send: GuestPage['send'] = (method, ...params) =>
     this.#page.send(method, ...params).catch((error: unknown) => {
+      if (error instanceof ZarnError) throw error;
       throw badRequest(`CDP ${method} 失败: ${errorMessage(error)}`);
     });
 }

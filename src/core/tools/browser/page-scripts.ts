@@ -15,6 +15,7 @@ import {
   setControlValue,
 } from './page/controls.ts';
 import { type Point, createPageTree } from './page/page-tree.ts';
+import { endPress, guardPress } from './page/press.ts';
 import { type Sight, createSight } from './page/sight.ts';
 import { SELECTORS } from './page/snapshot/page-tools.ts';
 import { type BrowserSnapshot, SNAPSHOT_STEPS, snapshotMain } from './page/snapshot/snapshot.ts';
@@ -42,7 +43,16 @@ function call<A extends unknown[], T>(main: (...args: A) => T, ...args: A): Page
   return `(${String(main)})(${sources.join()})`;
 }
 
+const guarded = <T>(measured: PageScript<T>, ref: string, presses: number): PageScript<T> =>
+  `(${String(guardPress)})(${measured}, ${JSON.stringify(ref)}, ${presses}, ${sightSource()})`;
+
 export const buildResolveRefScript = (ref: string, isPlace = false) => call(resolveRef, ref, isPlace, SIGHT);
+/** Measures the element of a ref for a click with this many presses. */
+export const buildAimScript = (ref: string, presses: number) => guarded(buildResolveRefScript(ref), ref, presses);
+/** Marks the element at a point for a click, and returns its text. */
+export const buildAimAtScript = (point: Point, presses: number): PageScript<string> =>
+  `[${buildMarkTargetScript(point)}, ${guarded(JSON.stringify(point), 'target', presses)}][0]`;
+export const buildEndPressScript = () => call(endPress);
 export const buildElementAtPointScript = (x: number, y: number, ref: string) =>
   call(elementAtPoint, { x, y, ref }, SIGHT);
 export const buildSetControlValueScript = (ref: string, value: string) => call(setControlValue, ref, value, SIGHT);

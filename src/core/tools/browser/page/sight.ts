@@ -84,12 +84,12 @@ export function createSight(tree: PageTree, refs: Refs) {
     return element.matches('[role=combobox]') && isPartOfSameBox(hit, element);
   }
 
-  /** Whether a control inside the element, such as a button on a card, would take the click. */
-  function isOnInnerControl(hit: Element, element: Element): boolean {
+  /** The control inside the element, such as a button on a card, that would take the click. */
+  function innerControl(hit: Element, element: Element): Element | undefined {
     for (let at: Element | null = hit; at && at !== element; at = parentOf(at)) {
-      if (at.matches(CONTROLS)) return contains(element, at);
+      if (at.matches(CONTROLS)) return contains(element, at) ? at : undefined;
     }
-    return false;
+    return undefined;
   }
 
   /** Returns a point at which the element can be clicked, or what covers it. */
@@ -108,12 +108,12 @@ export function createSight(tree: PageTree, refs: Refs) {
         const hit = topmostAt(point);
         if (!hit) continue;
         if (!belongsTo(hit, element)) blocker ??= hit;
-        else if (isOnInnerControl(hit, element)) second ??= point;
+        else if (innerControl(hit, element)) second ??= point;
         else return point;
       }
     }
     return second ?? { blocker };
   }
 
-  return { ...tree, refs, DRAWN_FIELDS, contentOf, faceOf, toggleShownBy, shownBy, reach };
+  return { ...tree, refs, DRAWN_FIELDS, contentOf, faceOf, toggleShownBy, shownBy, belongsTo, innerControl, reach };
 }

@@ -1,0 +1,71 @@
+import { afterAll, beforeAll, expect, test } from 'vitest';
+import type { EmbeddedCommand } from '#shared/desktop/embedded';
+import { startAgentBrowser } from './agent-browser.ts';
+import type { BrowserTab } from './browser-client.ts';
+
+let agent: Awaited<ReturnType<typeof startAgentBrowser>>;
+
+beforeAll(async () => {
+  agent = await startAgentBrowser();
+});
+afterAll(() => agent.dispose());
+
+const mouse = { type: 'mouse', x: 0, y: 0, button: 'left', clickCount: 1, modifiers: 0, deltaX: 0, deltaY: 0 } as const;
+const press = { ...mouse, action: 'mousePressed', buttons: 1 } as const;
+const release = { ...mouse, action: 'mouseReleased', buttons: 0 } as const;
+
+async function refOf(tab: BrowserTab, name: string): Promise<string> {
+  return (await tab.elements()).find((element) => element.name === name)!.ref;
+}
+
+/** Clicks like the user at the start of an element. */
+async function click(tab: BrowserTab, selector: string): Promise<void> {
+  const { rect } = await tab.find(selector);
+  const at = { x: rect.x + 4, y: rect.y + 4 };
+  agent.user({ ...press, ...at });
+  agent.user({ ...release, ...at });
+}
+
+test('a row that moves while the agent points at it is clicked all the same, and not its neighbour', async () => {
+  const tab = await agent.client.open(
+    agent.page(`<output></output><main></main><script>
+      const row = (name) => '<p><button onclick="document.querySelector(\\'output\\').append(textContent)">取消 ' + name + '</button></p>';
+      const list = document.querySelector('main');
+      list.innerHTML = [1, 2, 3].map(row).join('');
+      list.addEventListener('mousemove', () => list.insertAdjacentHTML('afterbegin', row('新')), { once: true });
+    </script>`),
+  );
+  await tab.act('click', { ref: await refOf(tab, '取消 2') });
+  expect(await tab.text('output')).toBe('取消 2');
+});
+
+test.each([
+  ['a text field', '<input id="own" value="甲丙">'],
+  ['an editor', '<div id="own" contenteditable>甲丙</div>'],
+  ['an editor in a frame', `<iframe srcdoc="<div id='own' contenteditable>甲丙</div>"></iframe>`],
+])('what the user types goes on where they were in %s after the agent has written elsewhere', async (_name, html) => {
+  const tab = await agent.client.open(agent.page(`${html}<input aria-label="金额">`));
+  await click(tab, '#own');
+  const key = { type: 'key', key: 'ArrowRight', code: 'ArrowRight', keyCode: 39, modifiers: 0 } as const;
+  for (const action of ['keyDown', 'keyUp'] as const)
+    agent.user({ ...key, action, location: 0, isRepeated: false, text: '' });
+  const filled = await tab.act('type', { ref: await refOf(tab, '金额'), text: '1200' });
+  agent.user({ type: 'insert', text: '乙' });
+  expect(filled).toMatchObject({ value: '1200' });
+  await expect.poll(() => tab.text('#own')).toBe('甲乙丙');
+  expect(await tab.text('input[aria-label]')).toBe('1200');
+});
+
+test.each<[string, EmbeddedCommand, EmbeddedCommand]>([
+  ['holds a mouse button', press, release],
+  ['composes a word', { type: 'compose', text: 'ni' }, { type: 'insert', text: '你' }],
+])('the agent waits while the user %s', async (_name, begin, end) => {
+  const tab = await agent.client.open(agent.page('<button onclick="textContent = `已保存`">保存</button>'));
+  const ref = await refOf(tab, '保存');
+  agent.user(begin);
+  const clicking = tab.act('click', { ref });
+  expect(await tab.call('wait', { text: '已保存', timeoutMs: 3000 })).toMatchObject({ error: { code: 'TIMEOUT' } });
+  agent.user(end);
+  expect(await clicking).toMatchObject({ status: 200 });
+  expect(await tab.text()).toBe('已保存');
+});
