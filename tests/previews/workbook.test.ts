@@ -21,7 +21,7 @@ test('a workbook shows formulas, conditional formats, comments and charts, and r
     rows: [
       ['地区', '销售额'],
       ['华东', 2140],
-      ['华南', 1265],
+      ['华南', '<c s="1"><v>1265.4</v></c>'],
       ['华北', 921],
       ['合计', '=SUM(B2:B4)'],
     ],
@@ -34,9 +34,10 @@ test('a workbook shows formulas, conditional formats, comments and charts, and r
     ],
   };
   const details = { name: '明细', rows: Array.from({ length: 5000 }, (_, index) => [`第 ${index + 1} 行`]) };
-  await files.open('销售.xlsx', xlsxOf([{ name: '隐藏', state: 'hidden' }, summary, details]));
+  const styles = '<cellXfs><xf/><xf numFmtId="1"/></cellXfs>';
+  await files.open('销售.xlsx', xlsxOf([{ name: '隐藏', state: 'hidden' }, summary, details], { styles }));
 
-  expect(await cell(5, 2).getAttribute('title')).toBe('4326\n=SUM(B2:B4)');
+  expect(await cell(5, 2).getAttribute('title')).toBe('4326.4\n=SUM(B2:B4)');
   expect(await cell(2, 1).getAttribute('title')).toBe('小林: 含上海');
   expect(await cell(2, 2).getAttribute('style')).toContain('linear-gradient');
   await page.getByRole('img', { name: '占比' }).getByText('49.5%').waitFor();
@@ -55,8 +56,9 @@ test('a workbook shows formulas, conditional formats, comments and charts, and r
     document.execCommand('copy');
     return texts;
   });
-  expect(copied[0]).toBe('华南\t1265\n华北\t921\n合计\t4326');
-  expect(copied[1]).toContain('<td>1265</td>');
+  expect(copied[0]).toBe('华南\t1265\n华北\t921\n合计\t4326.4');
+  expect(copied[1]).toContain('x:num="1265.4"');
+  expect(copied[1]).toContain('<td>921</td>');
 
   const tabs = page.getByRole('tablist', { name: '工作表' }).getByRole('tab');
   expect(await tabs.allTextContents()).toEqual(['汇总', '明细']);

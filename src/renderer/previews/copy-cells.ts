@@ -1,6 +1,7 @@
 import type { ClipboardEvent } from 'react';
 import type { CellRange } from '#shared/workbook/address';
-import { TEXT_CELL_STYLE } from '../ui/clipboard.ts';
+import type { FormattedNumber } from '#shared/workbook/preview-model';
+import { TEXT_CELL_STYLE, setCellNumber } from '../ui/clipboard.ts';
 import { selectedRange } from '../ui/selected-range.ts';
 
 /** Rows and columns count from 1. */
@@ -13,6 +14,8 @@ export interface GridText extends Place {
   text: string;
   /** A spreadsheet program would change the text if it took it for a number or a date. */
   isText: boolean;
+  /** The number of which the text shows only a part. */
+  number?: FormattedNumber;
 }
 
 interface CopiedGrid {
@@ -49,6 +52,7 @@ export function copyCells(event: ClipboardEvent, { texts, rows, columns }: Copie
   const table = document.createElement('table');
   table.border = '1';
   table.cellSpacing = '0';
+  table.setAttribute('xmlns:x', 'urn:schemas-microsoft-com:office:excel');
   // A selection that begins or ends outside the grid has no edge of its own there.
   const bottom = Number.isFinite(block.bottom) ? block.bottom : used.bottom;
   const right = Number.isFinite(block.right) ? block.right : used.right;
@@ -57,10 +61,11 @@ export function copyCells(event: ClipboardEvent, { texts, rows, columns }: Copie
     const line = table.insertRow();
     return copiedColumns
       .map((column) => {
-        const { text = '', isText } = lines.get(row)?.get(column) ?? {};
+        const { text = '', isText, number } = lines.get(row)?.get(column) ?? {};
         const cell = line.insertCell();
         cell.textContent = text;
         if (isText) cell.setAttribute('style', TEXT_CELL_STYLE);
+        if (number) setCellNumber(cell, number);
         return text.replace(/\s+/g, ' ');
       })
       .join('\t');

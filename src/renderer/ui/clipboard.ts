@@ -1,6 +1,15 @@
 /** Makes a spreadsheet program keep a pasted cell as it is, such as "0012", "1-2" or a card number. */
 export const TEXT_CELL_STYLE = "mso-number-format:'\\@'";
 
+/** Spreadsheet programs paste this number, and not the one that the cell shows. Each has attributes of its own. */
+export function setCellNumber(cell: HTMLElement, { value, format }: { value: number; format: string }): void {
+  cell.setAttribute('x:num', String(value));
+  cell.setAttribute('sdval', String(value));
+  cell.setAttribute('sdnum', `2052;0;${format}`);
+  const escaped = format.replace(/[^\w]/g, (character) => (character === '"' ? '\\0022' : `\\${character}`));
+  cell.setAttribute('style', `mso-number-format:'${escaped}'`);
+}
+
 /** Whether a spreadsheet program would remove leading zeros, round a card number or take "1-2" for a date. */
 export function isChangedBySpreadsheets(text: string): boolean {
   return /^(0\d+|\d{12,}|\d{1,2}[-/]\d{1,2})$/.test(text);

@@ -16,8 +16,8 @@ export interface WorkbookCell extends CellAddress {
   value: CellValue | undefined;
   /** The raised parts of a text. To formulas, m² is "m2". */
   raised?: TextRange[];
-  /** The result to use if the formula can't be computed. */
-  fallback?: number;
+  /** The stored result of a file that has to be calculated anew. It may be old, so the preview doesn't show it. */
+  fallback?: CellValue;
   /** Without the leading "=". A shared formula is given as it applies to this cell. */
   formula: string | undefined;
   /** The cells that an array formula fills, such as "B2:B9". Only the first one has it. */
@@ -82,6 +82,12 @@ export interface Worksheet {
   conditionalFormats: { ref: string; rules: ConditionalRule[] }[];
 }
 
+/** Has only the cells that formulas have read. */
+export interface LinkedSheet extends Pick<Worksheet, 'name' | 'rows' | 'rowCount' | 'columnCount'> {
+  /** The workbook's number in formulas, from 1. */
+  book: number;
+}
+
 export interface DefinedName {
   name: string;
   /** What the name stands for, without a leading "=". */
@@ -97,6 +103,10 @@ export interface Workbook {
   /** Index into `worksheets`. */
   activeTab: number;
   date1904: boolean;
+  /** The results in the file may be old. Only those that were computed since are in the cells. */
+  needsCalculation: boolean;
+  /** Returns the file's own copies of cells in other workbooks. */
+  readLinkedSheets(): LinkedSheet[];
   themeXml: string | undefined;
   /** The font of cells that have no style. */
   defaultFont: { name?: string; size?: number };

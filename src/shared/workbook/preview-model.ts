@@ -6,8 +6,15 @@ import type { SheetState } from './model.ts';
 /** CSS properties, and `textRotation`: degrees anticlockwise, or "vertical" for upright letters below each other. */
 export type PreviewStyle = Record<string, string | number>;
 
+export interface FormattedNumber {
+  value: number;
+  format: string;
+}
+
 export interface PreviewCell extends CellAddress {
   text: string;
+  /** Only if the text doesn't tell it, such as 1234.5678 in the format "#,##0". */
+  number?: FormattedNumber;
   formula?: string;
   hyperlink?: string;
   alignRight: boolean;

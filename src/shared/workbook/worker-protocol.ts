@@ -28,9 +28,10 @@ type PackedRow = [index: number, styleId: number, cells: PackedCell[]];
 
 const CELLS_PER_CHUNK = 5000;
 
-function packCell({ column, text, alignRight, styleId, formula, hyperlink }: PreviewCell): PackedCell {
+function packCell({ column, text, alignRight, styleId, ...rest }: PreviewCell): PackedCell {
   const cell: PackedCell = [column, text, Number(alignRight), styleId];
-  if (formula || hyperlink) cell[4] = { formula, hyperlink };
+  const { number, formula, hyperlink } = rest;
+  if (number || formula || hyperlink) cell[4] = { number, formula, hyperlink };
   return cell;
 }
 

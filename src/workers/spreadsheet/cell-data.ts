@@ -1,6 +1,6 @@
 import { withRaisedParts } from '#shared/lib/raised-text';
 import type { WorkbookCell } from '#shared/workbook/model';
-import { formatText, numberFormatColor, safeNumberFormat } from '#shared/workbook/number-format';
+import { formatText, isDateFormat, numberFormatColor, safeNumberFormat } from '#shared/workbook/number-format';
 import type { PreviewCell } from '#shared/workbook/preview-model';
 import { resolveColor } from './colors.ts';
 import type { ParseContext } from './context.ts';
@@ -16,9 +16,17 @@ export function buildCellData(context: ParseContext, cell: WorkbookCell): Previe
     alignRight: typeof value === 'number',
     styleId: cellStyleId(context, cell, value),
   };
+  if (typeof value === 'number' && !tellsNumber(data.text, value, cell.numberFormat))
+    data.number = { value, format: cell.numberFormat ?? 'General' };
   if (cell.formula) data.formula = cell.formula;
   if (cell.hyperlink && /^\s*(?:https?|mailto|tel):/i.test(cell.hyperlink)) data.hyperlink = cell.hyperlink.trim();
   return data;
+}
+
+/** Whether a spreadsheet program reads the number from the text. It also reads dates and times. */
+function tellsNumber(text: string, value: number, format: string | undefined): boolean {
+  const shown = Number(text.replace(/[^\d.E+-]/g, '')) / (text.includes('%') ? 100 : 1);
+  return shown === value || isDateFormat(format);
 }
 
 function cellStyleId({ registry, palette }: ParseContext, cell: WorkbookCell, value: DisplayedValue): number {
@@ -28,10 +36,10 @@ function cellStyleId({ registry, palette }: ParseContext, cell: WorkbookCell, va
   return color ? registry.overlay(styleId, { color }) : styleId;
 }
 
-function displayedValue({ value, raised, fallback, formula }: WorkbookCell): DisplayedValue {
+function displayedValue({ value, raised, formula }: WorkbookCell): DisplayedValue {
   if (typeof value === 'string') return withRaisedParts(value, raised);
   if (typeof value === 'object') return value.error;
-  return value ?? fallback ?? (formula && `=${formula}`);
+  return value ?? (formula && `=${formula}`);
 }
 
 export function formatCellValue(value: DisplayedValue, format: string | undefined, date1904: boolean): string {

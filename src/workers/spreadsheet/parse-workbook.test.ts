@@ -58,7 +58,14 @@ test.each([
   ['[$-804]aaaa;@', '<v>45352</v>', '星期五'],
   ['[$-411]ggge&quot;年&quot;m&quot;月&quot;d&quot;日&quot;;@', '<v>46386</v>', '令和8年12月30日'],
   ['[$-411]ge.m.d;@', '<v>46386</v>', 'R8.12.30'],
+  ['[$-411]ge.m.d', '<v>202603010930</v>', '########'],
   ['[$-F800]dddd\\,\\ mmmm\\ dd\\,\\ yyyy', '<v>45352</v>', '2024年3月1日'],
+  ['[$-40C]mmmm yyyy', '<v>46143</v>', 'mai 2026'],
+  ['[$-419]d mmmm', '<v>46143</v>', '1 мая'],
+  ['[$-411]m&quot;月&quot;d&quot;日&quot;(aaa)', '<v>46143</v>', '5月1日(金)'],
+  ['#,##0.00;#,##0.00-', '<v>-1234.57</v>', '1,234.57-'],
+  ['0.0\\ %', '<v>0.125</v>', '12.5 %'],
+  ['[&gt;=10000]0!.0,&quot;万&quot;', '<v>5000</v>', '5000'],
   [0, '<f>1+1</f><v>0</v>', '0'],
   [0, '<f>NOSUCH()</f>', '=NOSUCH()'],
   [2, '<f>6*7</f>', '42.00'],
@@ -90,14 +97,41 @@ test('a date of the strict format is shown as that date', async () => {
   expect((await parse([{ rows }], { styles })).texts).toEqual(['2024/3/1', '2024/3/2']);
 });
 
-test('a stored 0 is no result if the file asks to be calculated', async () => {
-  const rows = [['<c><f>6*7</f><v>0</v></c>', '<c><f>1+1</f><v>5</v></c>']];
-  expect((await parse([{ rows }], { head: '<calcPr fullCalcOnLoad="1"/>' })).texts).toEqual(['42', '5']);
-  expect((await parse([{ rows }])).texts).toEqual(['0', '5']);
-  const unknown = '<c><f>表[金额]</f><v>0</v></c>';
-  const head = '<calcPr fullCalcOnLoad="1"/>';
-  expect((await parse([{ rows: [[unknown]] }], { head })).texts).toEqual(['=表[金额]']);
-  expect((await parse([{ rows: [[unknown, '<c><f>1+1</f><v>5</v></c>']] }], { head })).texts).toEqual(['0', '5']);
+const CHAIN = {
+  'xl/_rels/workbook.xml.rels': relationshipsOf([
+    ['worksheet', 'worksheets/sheet0.xml'],
+    ['calcChain', 'calcChain.xml'],
+  ]),
+};
+test.each([
+  ['that asks for it', '<calcPr calcId="191029" fullCalcOnLoad="1"/>', CHAIN, '2'],
+  ['that a script has changed', '<calcPr calcId="171027"/>', {}, '2'],
+  ['from an earlier Excel', '<calcPr calcId="171027"/>', CHAIN, '5'],
+  ['from another program', '<calcPr iterate="false"/>', {}, '5'],
+])('the results in a file %s are computed anew only if they may be old', async (_, head, parts, sum) => {
+  const rows = [['<c><f>1+1</f><v>5</v></c>', '<c><f>NOSUCH()</f><v>5</v></c>']];
+  const { texts } = await parse([{ rows }], { head, parts });
+  expect(texts).toEqual([sum, sum === '2' ? '=NOSUCH()' : '5']);
+});
+
+test('a newer function without its prefix is an error, as in other programs', async () => {
+  const rows = [
+    ['=MAXIFS(A2:B2,A2:B2,">1")', '=A1+1', '=_xlfn.MAXIFS(A2:B2,A2:B2,">1")', '=MAX(A2:B2)'],
+    [3, 4],
+  ];
+  expect((await parse([{ rows }])).texts).toEqual(['#NAME?', '#NAME?', '4', '4', '3', '4']);
+});
+
+test('a number comes along if its text shows only a part of it', async () => {
+  const rows = [['<c s="1"><v>1234.5678</v></c>', '<c s="1"><v>1200</v></c>', '<c s="2"><v>46143.5</v></c>']];
+  const { cells } = await parse([{ rows }], {
+    styles: '<cellXfs><xf/><xf numFmtId="3"/><xf numFmtId="14"/></cellXfs>',
+  });
+  expect(cells.map(({ text, number }) => [text, number?.value])).toEqual([
+    ['1,235', 1234.5678],
+    ['1,200', undefined],
+    ['2026/5/1', undefined],
+  ]);
 });
 
 test('text results stay text whatever their format, and dates follow the 1904 system', async () => {

@@ -18,7 +18,8 @@ export function setCellValueInWorkbook(
   if (!address || !sheet) return workbook;
   const row = sheet.rows.find(({ index }) => index === address.row);
   const cell = row?.cells.find(({ column }) => column === address.column);
-  const cells = replaceOrAppend(row?.cells ?? [], cell, { ...address, alignRight: false, styleId: 0, ...cell, text });
+  const next = { ...address, alignRight: false, styleId: 0, ...cell, text, number: undefined };
+  const cells = replaceOrAppend(row?.cells ?? [], cell, next);
   const changed = {
     ...sheet,
     rowCount: Math.max(sheet.rowCount, address.row),

@@ -19,8 +19,10 @@ interface DependencySearch {
 /**
  * To find the order of calculation, the engine links each formula with all others that it reads. Thousands of formulas
  * such as `F9/SUM(F:F)` would make millions of links, which takes minutes.
+ *
+ * Neither an unknown formula nor any that reads its cell is computed.
  */
-export function orderWithoutLinks(services: Injector): void {
+export function orderWithoutLinks(services: Injector, isUnknown: (formula: string) => boolean): void {
   const search = services.get(IFormulaDependencyGenerator) as unknown as DependencySearch;
   const runtime = services.get(IFormulaRuntimeService);
   const foundRanges = new Map<IFormulaDependencyTree, IUnitRange[]>();
@@ -36,6 +38,7 @@ export function orderWithoutLinks(services: Injector): void {
   search._getUpdateTreeListAndMakeDependency = () => {
     const formulas = Array.from(search._dependencyTreeCache.values(), (tree) => ({
       tree,
+      isUnknown: isUnknown(tree.formula),
       ranges: [...tree.rangeList, ...(foundRanges.get(tree) ?? [])],
     }));
     foundRanges.clear();
@@ -65,6 +68,7 @@ type Span = readonly [start: number, end: number];
 
 interface Formula {
   tree: IFormulaDependencyTree;
+  isUnknown: boolean;
   place: Place;
   position: number;
   /** The formulas that it reads. */
@@ -76,7 +80,8 @@ interface Formula {
 }
 
 const UNVISITED = 0;
-const TO_COMPUTE = 1e9;
+const UNKNOWN = 1e9;
+const TO_COMPUTE = UNKNOWN + 1;
 const UNCHANGED = TO_COMPUTE + 1;
 
 /**
@@ -87,16 +92,16 @@ const UNCHANGED = TO_COMPUTE + 1;
  * and `FormulaList` finds the next one to visit there.
  */
 function orderFormulas(
-  sources: { tree: IFormulaDependencyTree; ranges: IUnitRange[] }[],
+  sources: { tree: IFormulaDependencyTree; isUnknown: boolean; ranges: IUnitRange[] }[],
   changed: ReadonlySet<IFormulaDependencyTree>,
 ): IFormulaDependencyTree[] {
   const sheets = new Map<string, number>();
-  const formulas = sources.map(({ tree }): Formula => {
+  const formulas = sources.map(({ tree, isUnknown }): Formula => {
     const key = `${tree.unitId}/${tree.subUnitId}`;
     if (!sheets.has(key)) sheets.set(key, sheets.size);
     // Those of conditional formats and the like are in no cell.
     const place: Place = [tree.formulaId ? -1 : sheets.get(key)!, tree.column, tree.row];
-    return { tree, place, position: 0, reads: [], mark: UNVISITED, lowest: 0 };
+    return { tree, isUnknown, place, position: 0, reads: [], mark: UNVISITED, lowest: 0 };
   });
   const list = new FormulaList(formulas);
   for (const [index, { ranges }] of sources.entries()) {
@@ -119,7 +124,12 @@ function orderFormulas(
   };
   const finish = (group: Formula[]) => {
     for (const formula of group) list.mark(formula, UNCHANGED);
-    if (!group.some(({ tree, reads }) => changed.has(tree) || list.lowest(reads)?.mark === TO_COMPUTE)) return;
+    const isReading = (mark: number) => group.some(({ reads }) => list.lowest(reads)?.mark === mark);
+    if (group.some(({ isUnknown }) => isUnknown) || isReading(UNKNOWN)) {
+      for (const formula of group) list.mark(formula, UNKNOWN);
+      return;
+    }
+    if (!group.some(({ tree }) => changed.has(tree)) && !isReading(TO_COMPUTE)) return;
     const [{ tree, reads, position }] = group as [Formula];
     const isCircular = group.length > 1 || reads.some(([start, end]) => position >= start && position < end);
     for (const formula of group) {

@@ -5,6 +5,8 @@ import type { CellValue, DefinedName, Workbook } from '../model.ts';
 import { toGridFormula } from './formula-text.ts';
 import { completeSumRanges, isFixedRange, markOwnRows } from './implied-ranges.ts';
 
+const ERROR_CODE = /^#(?:N\/A|[A-Z\d/]+[!?])$/;
+
 type StoredFormula = Place & { formula?: string; arrayRange?: string };
 
 /** `namedRanges` are those of `rangesByName` for the cell's sheet. */
@@ -38,6 +40,7 @@ export function toGridValue(value: CellValue | undefined): GridCell {
   if (typeof value === 'number') return { v: value, t: CELL_TYPE.number };
   if (typeof value === 'boolean') return { v: Number(value), t: CELL_TYPE.boolean };
   if (typeof value === 'object') return { v: value.error, t: CELL_TYPE.text };
-  // Otherwise the grid would turn "0042" into a number when the cell is edited.
-  return { v: value, t: value.trim() && Number.isFinite(Number(value)) ? CELL_TYPE.forcedText : CELL_TYPE.text };
+  // Otherwise the grid would turn "0042" into a number when the cell is edited, and formulas would take "#N/A" for an error.
+  const isMisread = ERROR_CODE.test(value) || (value.trim() && Number.isFinite(Number(value)));
+  return { v: value, t: isMisread ? CELL_TYPE.forcedText : CELL_TYPE.text };
 }

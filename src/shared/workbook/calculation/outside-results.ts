@@ -11,11 +11,10 @@ import { hasOutsideReference } from '../grid/changes.ts';
 const WORD = /"[^"]*"|'[^']*'|(?:_xlfn\.)?([\p{L}_][\p{L}\d_.]*)(?![\p{L}\d_.!])(\(?)/giu;
 
 /**
- * Some formulas from a file are beyond the engine: those that refer to other files or to pivot tables, or that call a
- * function it doesn't know, such as a macro's. They keep the results that the file has, and totals count those. Any
- * other new result is right, also an error. Returns what tells whether a formula is one of them.
+ * Some formulas from a file are beyond the engine: those that refer to other files, or that call a function it doesn't know,
+ * such as a macro's. Returns what tells whether a formula is one of them.
  */
-export function keepOutsideResults(services: Injector, unitId: string): (formula: string) => boolean {
+export function findBeyondEngine(services: Injector, unitId: string): (formula: string) => boolean {
   const functions = services.get(IFunctionService);
   const names = services.get(IDefinedNamesService);
   const readDefinitions = () =>
@@ -37,11 +36,20 @@ export function keepOutsideResults(services: Injector, unitId: string): (formula
       if (!name || within.includes(name)) return false;
       const definition = definitions.get(name);
       if (definition !== undefined) return isBeyondEngine(definition, [...within, name]);
-      // The engine has this function, but no pivot tables.
-      return isCalled && !hasOwnFunctions && (name === 'GETPIVOTDATA' || !functions.hasExecutor(name));
+      return isCalled && !hasOwnFunctions && !functions.hasExecutor(name);
     });
   };
+  return isBeyondEngine;
+}
 
+/**
+ * Formulas beyond the engine keep the results that the file has, and totals count those. Any other new result is right, also
+ * an error. Returns what tells whether a formula is one of them.
+ */
+export function keepOutsideResults(services: Injector, unitId: string): (formula: string) => boolean {
+  const isOutside = findBeyondEngine(services, unitId);
+  // The editor has no pivot tables, only their cells.
+  const isBeyondEngine = (formula: string) => /\bGETPIVOTDATA\(/i.test(formula) || isOutside(formula);
   const runtime = services.get(IFormulaRuntimeService);
   const config = services.get(IFormulaCurrentConfigService);
   const setResult = runtime.setRuntimeData.bind(runtime);

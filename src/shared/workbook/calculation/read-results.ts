@@ -49,8 +49,6 @@ function readResult(result: Nullable<ICellData>): CellValue | undefined {
   const { v, t, p } = result;
   // A link is a text with a format.
   if (p) return p.body?.dataStream.replace(/[\r\n\x1E\x1F]+/g, '').trim();
-  // The engine doesn't know the function or name, which is no fault of the file.
-  if (v === '#NAME?') return undefined;
   if (typeof v === 'number' && !Number.isFinite(v)) return { error: '#NUM!' };
   if (ERROR_TYPE_SET.has(v as ErrorType)) return { error: String(v) };
   return t === CELL_TYPE.boolean ? Boolean(Number(v)) : (v ?? '');

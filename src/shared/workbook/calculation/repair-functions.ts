@@ -4,6 +4,7 @@ import {
   BaseFunction,
   BaseReferenceObject,
   type BaseValueObject,
+  BooleanValueObject,
   ErrorType,
   ErrorValueObject,
   IFormulaDependencyGenerator,
@@ -176,6 +177,13 @@ export function repairFunctions(services: Injector): void {
   wrap('DATEDIF DAY DAYS EDATE EOMONTH MONTH NETWORKDAYS WEEKDAY WEEKNUM WORKDAY YEAR', withTextsAsNumbers);
   wrap('TEXT', withCellFormats);
   wrap('MAXA MINA', withoutBlanks);
+  measureWithoutReading(functions.getExecutor('COUNTBLANK')!);
+  wrap('COUNTBLANK COUNTIF COUNTIFS', withUnusedRows);
+  // The grid would take the missing argument of `LINEST(A1:A9,B1:B9,,TRUE)` for FALSE.
+  wrap('LINEST LOGEST', (calculate) => (known, by, isFree, ...rest) => {
+    const isMissing = isFree?.isNull();
+    return calculate(known!, by!, ...(isMissing ? [BooleanValueObject.create(true)] : isFree ? [isFree] : []), ...rest);
+  });
   wrap('DATEVALUE', withChineseDates);
   wrap(
     'LEFTB',
@@ -425,6 +433,29 @@ const withUnusedLines =
     reference.setRangeData(used);
     const isLine = result.isReferenceObject() && !(result as unknown as BaseReferenceObject).isCell();
     return isLine ? calculate(range!, ...place) : result;
+  };
+
+/**
+ * `COUNTIF(A:A,"<>x")` also counts the blank cells below those in use, of which the grid has only a few. If the last row that
+ * it has is blank, the others count as much.
+ */
+const withUnusedRows =
+  (calculate: Calculate): Calculate =>
+  (...values) => {
+    const counted = calculate(...values) as BaseValueObject;
+    const references = values.filter((value) => value.isReferenceObject()) as unknown as BaseReferenceObject[];
+    const columns = references.filter((range) => range.isColumn());
+    if (columns.length === 0 || counted.isArray() || counted.isError()) return counted;
+    const used = columns.map((range) => range.getRangeData());
+    const last = columns[0]!.getRangePosition().endRow;
+    let isBlank = true;
+    for (const range of columns) {
+      range.setRangeData({ ...range.getRangeData(), startRow: last, endRow: last });
+      range.iterator((value) => void (isBlank &&= !value || value.isNull()));
+    }
+    const inLastRow = isBlank ? Number((calculate(...values) as BaseValueObject).getValue()) : 0;
+    for (const [index, range] of columns.entries()) range.setRangeData(used[index]!);
+    return NumberValueObject.create(Number(counted.getValue()) + inLastRow * (MAX_ROWS - 1 - last));
   };
 
 /** `=ROWS(A:A)` counts the lines that a sheet can have. The grid counts those that this one has. */

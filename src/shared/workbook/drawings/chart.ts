@@ -4,7 +4,13 @@ import { isDateFormat, safeNumberFormat } from '../number-format.ts';
 import { DrawingColorReader, type ThemePalette, chartAccentColors } from '../theme.ts';
 import { groupedNames } from './grouped-names.ts';
 import { SeriesLabelReader, labelFlag } from './series-labels.ts';
-import { MAX_CHART_POINTS, type SeriesReferences, hydrateChartSeries, withoutHiddenPoints } from './series.ts';
+import {
+  MAX_CHART_POINTS,
+  type SeriesReferences,
+  hydrateChartSeries,
+  refreshSeries,
+  withoutHiddenPoints,
+} from './series.ts';
 import type { ChartDataLabels, ChartPlot, ChartSeries, SheetChartModel } from './types.ts';
 
 type Chart = Omit<SheetChartModel, 'id' | 'anchor'>;
@@ -159,6 +165,9 @@ export function parseChart(xml: string, palette: ThemePalette, workbook?: Workbo
   });
 
   for (const { series, levels } of parsed) if (levels.length > 0) series.categories = groupedNames(levels);
+  if (workbook?.needsCalculation) {
+    for (const { series, references } of parsed) refreshSeries(series, references, workbook);
+  }
   if (plot) Object.assign(chart, kindOf(plot));
   describeSeries(chart, parsed, secondAxis);
   showDates(chart, parsed, isDate1904);

@@ -121,6 +121,29 @@ test('dates that are cached as plain numbers read as the dates of their cells', 
   expect(parsed.get('S1')![0]!.series[0]!.values).toEqual([46037]);
 });
 
+test('a chart follows its cells if a script has changed them, or is named as missing', async () => {
+  const cache = (...points: (string | number)[]) =>
+    points.map((point, index) => `<c:pt idx="${index}"><c:v>${point}</c:v></c:pt>`).join('');
+  const series = (values: string) =>
+    `<c:ser><c:tx><c:f>S1!B1</c:f>${cache('旧')}</c:tx><c:cat><c:f>S1!A2:A3</c:f><c:formatCode>yyyy-mm</c:formatCode>
+    ${cache(46023, 46054)}</c:cat><c:val><c:f>${values}</c:f>${cache(1, 2)}</c:val></c:ser>`;
+  const charts = ['S1!B2:B3', 'S1!金额', 'OFFSET(S1!B2,0,0,2)'].map((values) =>
+    chartOf('barChart', '', series(values)),
+  );
+  const rows = [
+    [null, '新'],
+    [46082, 7],
+    [46113, '=B2*2'],
+  ];
+  const names = '<definedNames><definedName name="金额">S1!$B$2:$B$3</definedName></definedNames>';
+  const chartsOf = async (head: string) =>
+    (await parseWorkbookCharts(xlsxOf([{ rows, charts }], { head }).buffer)).get('S1')!.map((chart) => chart.series[0]);
+  const old = { name: '旧', categories: ['2026-01', '2026-02'], values: [1, 2] };
+  const fresh = { name: '新', categories: ['2026-03', '2026-04'], values: [7, 14] };
+  expect(await chartsOf(names)).toMatchObject([old, old, old]);
+  expect(await chartsOf(`${names}<calcPr fullCalcOnLoad="1"/>`)).toMatchObject([fresh, fresh]);
+});
+
 test('numbers have the format of their cells, and axes their own', async () => {
   const axis = (format: string, isLinked: number) =>
     `<c:valAx><c:numFmt formatCode="${format}" sourceLinked="${isLinked}"/></c:valAx>`;

@@ -15,6 +15,24 @@ type PointValue = number | string | undefined;
 
 const RANGE_REFERENCE = /^(?:'((?:[^']|'')+)'|([^'!]+))!(\$?[a-z]+\$?\d+)(?::(\$?[a-z]+\$?\d+))?$/i;
 
+/**
+ * Replaces what the chart has cached by what the cells hold now. Categories stay as they are stored, so that the chart's own
+ * format applies to dates. Throws if the numbers can't be found, since the cached ones may be old.
+ */
+export function refreshSeries(series: ChartSeries, references: SeriesReferences, workbook: Workbook): void {
+  const [name, categories, values] = [references.name, references.categories, references.values].map((reference) =>
+    findRange(reference, workbook),
+  );
+  // The file's copies of other workbooks are as old as the chart.
+  if (references.values && !values && !/\[[1-9]/.test(references.values)) throw new Error('The numbers may be old');
+  if (name) series.name = undefined;
+  if (values) series.values = [];
+  if (!categories) return;
+  const { first, last } = categories;
+  const isGrouped = first.row !== last.row && first.column !== last.column;
+  series.categories = isGrouped ? [] : readRange(categories, workbook, cellValue).map((value) => value?.toString());
+}
+
 /** Fills from the cells whatever the chart has not cached. Blank cells leave holes, so the points stay aligned. */
 export function hydrateChartSeries(
   series: ChartSeries,
@@ -75,7 +93,8 @@ interface SheetRange {
 }
 
 function findRange(reference: string | undefined, workbook: Workbook): SheetRange | undefined {
-  const match = RANGE_REFERENCE.exec(reference?.trim() ?? '');
+  const named = workbook.names.find(({ name }) => reference?.endsWith(`!${name}`))?.formula;
+  const match = RANGE_REFERENCE.exec(named ?? reference?.trim() ?? '');
   const sheet = match && findWorksheet(workbook, match[1]?.replaceAll("''", "'") ?? match[2]!);
   if (!sheet) return undefined;
   return { sheet, first: decodeCellAddress(match[3]!), last: decodeCellAddress(match[4] ?? match[3]!) };

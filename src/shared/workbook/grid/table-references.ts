@@ -52,7 +52,10 @@ export function toCellReferences(formula: string, tables: readonly Table[], plac
   return formula.replace(REFERENCE, (token, name?: string, items?: string) => {
     if (!name && !items) return token;
     const table = tables.find((each) => (name ? each.name.toLowerCase() === name.toLowerCase() : isIn(each, place)));
-    const cells = table && cellsOf(table, writeOwnRow(items || '[]').match(ITEM)!, place?.row);
+    const written = writeOwnRow(items || '[]');
+    // A script may have left out the inner brackets of `[[#This Row],Amount]`.
+    const isComplete = !/[^[\]:,\s]/.test(written.replace(ITEM, ''));
+    const cells = table && isComplete && cellsOf(table, written.match(ITEM)!, place?.row);
     if (!cells) return token;
     return table.sheetName === place?.sheetName ? cells : `${quoted(table.sheetName)}!${cells}`;
   });

@@ -30,10 +30,15 @@ export interface WorkbookOutline {
   sheets: SheetEntry[];
   names: DefinedName[];
   date1904: boolean;
-  /** The file holds no calculated results, so the program that opens it has to calculate them. */
+  /** The program that opens the file calculates it anew, since its results may be missing or old. */
   needsCalculation: boolean;
+  /** The parts with copies of cells from other workbooks. Formulas name the first one "[1]". */
+  links: string[];
   partPath(kind: 'styles' | 'sharedStrings' | 'theme'): string;
 }
+
+/** The version of Excel's calculation since 2019. Excel calculates a file from an earlier one anew. */
+const CURRENT_CALCULATION = 191_029;
 
 export function resolveWorkbookSheets(archive: OfficeArchive): WorkbookOutline {
   const workbookPart = findWorkbookPart(archive);
@@ -42,12 +47,16 @@ export function resolveWorkbookSheets(archive: OfficeArchive): WorkbookOutline {
   const ids = new Set<number>();
   let activeTab: number | undefined;
   let date1904 = false;
-  let needsCalculation = false;
+  // Programs that calculate write this element.
+  let calculation: XmlAttributes = { calcId: '0' };
+  const links: string[] = [];
   const names: { name: string; formula: string; tab: string | undefined }[] = [];
   streamXml(readArchiveText(archive, workbookPart) ?? '<workbook/>', {
     open(element, attributes) {
       if (element === 'workbookPr') date1904 ||= isXmlTrue(attributes.date1904);
-      if (element === 'calcPr') needsCalculation = isXmlTrue(attributes.fullCalcOnLoad);
+      if (element === 'calcPr') calculation = attributes;
+      if (element === 'externalReference')
+        links.push(relationships.find(({ id }) => id === attributes.id)?.target ?? '');
       if (element === 'definedName')
         names.push({ name: attributes.name ?? '', formula: '', tab: attributes.localSheetId });
       if (element === 'workbookView') activeTab ??= Number(attributes.activeTab) || 0;
@@ -75,13 +84,17 @@ export function resolveWorkbookSheets(archive: OfficeArchive): WorkbookOutline {
     },
   });
   const shown = tabs.filter((tab) => tab !== undefined);
+  // Excel keeps the order of its calculation in the file. Scripts drop it, and leave the results as they were.
+  const isCalculated = relationships.some((part) => isRelationship(part, 'calcChain'));
+  const isFromEarlier = Number(calculation.calcId) < CURRENT_CALCULATION;
   return {
     tabs: shown,
     activeTab: tabs.slice(Math.max(0, activeTab ?? 0)).find(Boolean) ?? shown.at(-1),
     sheets: shown.filter(({ isChart }) => !isChart),
     names: names.map(({ tab, ...name }) => ({ ...name, scope: tab && (tabs[Number(tab)]?.name ?? '') })),
     date1904,
-    needsCalculation,
+    needsCalculation: isXmlTrue(calculation.fullCalcOnLoad) || (isFromEarlier && !isCalculated),
+    links,
     partPath: (kind) => relationships.find((part) => isRelationship(part, kind))?.target ?? `xl/${kind}.xml`,
   };
 }

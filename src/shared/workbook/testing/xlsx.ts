@@ -65,7 +65,7 @@ export function xlsxOf(sheets: Sheet[], { styles = '', head = '', parts = {} }: 
       `<sheet name="${name ?? `S${id + 1}`}" state="${state}" sheetId="${id + 1}" r:id="r${id}"/>`,
   );
   const files: NonNullable<Options['parts']> = {
-    'xl/workbook.xml': `<workbook>${head}<sheets>${tabs.join('')}</sheets></workbook>`,
+    'xl/workbook.xml': `<workbook>${head}<sheets>${tabs.join('')}</sheets>${head.includes('<calcPr') ? '' : '<calcPr/>'}</workbook>`,
     'xl/_rels/workbook.xml.rels': relationshipsOf(
       sheets.map(({ isChart }, id) => [isChart ? 'chartsheet' : 'worksheet', `worksheets/sheet${id}.xml`]),
     ),

@@ -110,11 +110,11 @@ export function WorksheetGrid({ sheet: latest, styles, onShapesFailure }: Worksh
 function* gridTexts({ sheet, rows }: GridModel): Iterable<GridText> {
   for (const { index: row, cells } of rows.values()) {
     const merges = sheet.merges.filter(({ top, bottom }) => top <= row && bottom >= row);
-    for (const { column, text, alignRight } of cells) {
+    for (const { column, text, number, alignRight } of cells) {
       const isCovered = merges.some(
         ({ top, left, right }) => left <= column && right >= column && (top !== row || left !== column),
       );
-      if (text && !isCovered) yield { row, column, text, isText: !alignRight };
+      if (text && !isCovered) yield { row, column, text, number, isText: !alignRight };
     }
   }
 }
