@@ -69,11 +69,13 @@ async function saveAnyway(): Promise<void> {
   await editor.state('已保存').waitFor();
 }
 
+/** Returns the cells with the results that the file holds. */
 async function cellsOnDisk(name: string, sheet = 0) {
   const { worksheets } = loadWorkbook(openOfficeArchive(await onDisk(name)));
   return (address: string) => {
     const { row, column } = decodeCellAddress(address);
-    return findCell(worksheets[sheet]!, row, column);
+    const cell = findCell(worksheets[sheet]!, row, column);
+    return cell && { ...cell, value: cell.value ?? cell.fallback };
   };
 }
 
@@ -1330,7 +1332,9 @@ test('results stay with their formulas when changes are undone faster than they 
   await editor.type('A1', '7');
   await save();
   const { worksheets } = loadWorkbook(openOfficeArchive(await onDisk('撤销.xlsx')));
-  const values = Array.from(worksheets[0]!.rows.values(), ({ cells }) => cells.map(({ value }) => value));
+  const values = Array.from(worksheets[0]!.rows.values(), ({ cells }) =>
+    cells.map(({ value, fallback }) => value ?? fallback),
+  );
   expect(values.filter((row) => row.some((value) => value !== undefined))).toEqual([
     [7, 14],
     [2, 4],
