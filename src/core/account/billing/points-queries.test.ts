@@ -91,16 +91,6 @@ test.each([
     { points: 50, displayPoints: 70, error: 'E' },
   ],
   [
-    'keeps the previous points when only the premium query fails',
-    { isBenefitOn: false, legacy, error: 'E' },
-    { points: 50, displayPoints: 70, error: 'E' },
-  ],
-  [
-    'shows the points of a user without a membership when only the premium query fails',
-    { isBenefitOn: false, legacy: { points: 30, privilegeList: [] }, error: 'E' },
-    { points: 30, displayPoints: 30, membershipMode: 'legacy', memberActive: false, error: 'E' },
-  ],
-  [
     'both kinds of points add up',
     { premium, isBenefitOn: true, legacy },
     { points: 30, legacyPoints: 0, tamselPoints: 900, displayPoints: 900, membershipMode: 'legacy' },
@@ -116,8 +106,19 @@ test.each([
   expect(snapshot.updatedAt).toBeGreaterThan(1);
 });
 
-test('a member keeps their points when only the premium query fails', () => {
-  const member = nextSnapshot(known, { premium, isBenefitOn: true, legacy });
-  const results = { isBenefitOn: false, legacy: { points: 30, privilegeList: [] }, error: 'E' };
-  expect(nextSnapshot(member, results)).toMatchObject({ displayPoints: 900, memberActive: true, error: 'E' });
+test.each([
+  ['a member keeps their points', { premium, isBenefitOn: true, legacy }, [900, true]],
+  [
+    'who has no membership sees their points',
+    { isBenefitOn: false, legacy: { points: 0, privilegeList: [] } },
+    [30, false],
+  ],
+  ['nothing is known at the first start', { error: 'E' }, [undefined, undefined]],
+])('when only the premium query fails, %s', (_case, before, expected) => {
+  const previous = nextSnapshot({ points: 0, loading: true, updatedAt: 0 }, before);
+  const { displayPoints, memberActive } = nextSnapshot(previous, {
+    legacy: { points: 30, privilegeList: [] },
+    error: 'E',
+  });
+  expect([displayPoints, memberActive]).toEqual(expected);
 });

@@ -43,13 +43,11 @@ export function nextSnapshot(
       ...(premium && { tamselPremium: premium }),
     };
   }
-  if (!legacy) return { ...previous, ...settled };
+  // What the failed query would have added is missing, so a member would seem to be none.
+  const hadNoPremium = previous.membershipMode === 'legacy' && !previous.tamselPoints;
+  if (!legacy || (error !== undefined && !hadNoPremium)) return { ...previous, ...settled };
 
   const legacyPoints = legacyRemainingPoints(packages, legacy.points);
-  const hadPremium = previous.membershipMode === 'tamsel' || Boolean(previous.tamselPoints);
-  // What the failed query would have added is missing, so a member would seem to be none.
-  if (error !== undefined && (hadPremium || legacyPoints === 0)) return { ...previous, ...settled };
-
   return {
     ...settled,
     points: legacy.points,
