@@ -1,5 +1,5 @@
 import { chmodSync, cpSync, existsSync, mkdirSync, readFileSync, readdirSync, rmSync, symlinkSync } from 'node:fs';
-import { rename, writeFile } from 'node:fs/promises';
+import { rename, stat, writeFile } from 'node:fs/promises';
 import { basename, join, relative } from 'node:path';
 import { setImmediate } from 'node:timers/promises';
 import { describe, expect, test } from 'vitest';
@@ -425,7 +425,7 @@ test('an uninstall deletes this skill and none of the same name, spares built-in
   expect(changed).toEqual(['mine']);
 });
 
-test('a copy for the trash is listed only when it is complete', async () => {
+test('a copy for the trash takes no room, and is listed only when it is complete', async () => {
   const { dir, userRoot, skillsDir, log, slugs } = createUserFolder();
   const data = Object.fromEntries(Array.from({ length: 200 }, (_, index) => [`mine/${index}.csv`, '']));
   writeFiles(skillsDir, { 'mine/SKILL.md': skillText('mine'), ...data });
@@ -439,7 +439,12 @@ test('a copy for the trash is listed only when it is complete', async () => {
       }
     }
   };
-  const trash = (path: string) => rename(path, join(dir, 'trashed'));
+  const inodeIn = async (folder: string) => (await stat(join(folder, '0.csv'))).ino;
+  const trash = async (path: string) => {
+    // The disk may be full.
+    expect(await inodeIn(path)).toBe(await inodeIn(join(skillsDir, 'mine')));
+    await rename(path, join(dir, 'trashed'));
+  };
   let isOver = false;
   const uninstalled = uninstallSkill(userRoot, 'mine', new Set(), log, { trash }).finally(() => (isOver = true));
   while (!isOver) {

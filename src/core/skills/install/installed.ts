@@ -206,8 +206,9 @@ function findSkill(skills: NamedSkill[], id: string): NamedSkill {
 }
 
 async function writeSwitch(userRoot: string, name: string, enabled: boolean): Promise<void> {
-  await openSwitches(userRoot).change(({ disabled }) => {
-    const others = disabled.filter((other) => other !== name);
-    return { disabled: enabled ? others : [...others, name] };
+  await openSwitches(userRoot).change((switches) => {
+    const { disabled } = switches;
+    if (disabled.includes(name) !== enabled) return switches;
+    return { disabled: enabled ? disabled.filter((other) => other !== name) : [...disabled, name] };
   });
 }

@@ -1,4 +1,4 @@
-import { cp, mkdir, readFile, writeFile } from 'node:fs/promises';
+import { cp, link, mkdir, readFile, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { removePath } from '#core/base';
 import { decodeRuntimeOutput } from '#shared/lib/decode-runtime-output';
@@ -38,7 +38,8 @@ export async function trashCopy(
   try {
     for (const file of files) {
       const [from, to] = [join(installed, file), join(stage, file)];
-      if (file !== SKILL_FILE || !besides.includes(skill)) await cp(from, to);
+      // A link takes no room, and the user may uninstall the skill to make some. Not every disk has links.
+      if (file !== SKILL_FILE || !besides.includes(skill)) await link(from, to).catch(() => cp(from, to));
       else await writeFile(to, withReadableFrontmatter(decodeRuntimeOutput(await readFile(from)), folder));
     }
     // Fails if another uninstall has just taken the folder, which then isn't this one's to remove.
