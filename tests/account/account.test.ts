@@ -1,6 +1,6 @@
 import { existsSync } from 'node:fs';
-import { mkdir, readdir, rename, rm } from 'node:fs/promises';
-import { join } from 'node:path';
+import { mkdir, readFile, readdir, rename, rm, writeFile } from 'node:fs/promises';
+import { dirname, join } from 'node:path';
 import { describe, expect, test } from 'vitest';
 import type { ZarnApi } from '#shared/bridge/contract';
 import { audit } from '../support/audit.ts';
@@ -111,12 +111,15 @@ describe.each(DIALECTS.slice(0, 2))('$dialect dialect', ({ dialect, env }) => {
       await page.getByRole('menuitem', { name: '退出登录' }).click();
       await page.getByRole('checkbox', { name: '同时删除本机数据' }).check();
       const converted = join(computer.dataDir, 'pelvoDevuDebug/preview-docx-cache');
-      await mkdir(converted, { recursive: true });
+      const logPack = join(computer.dataDir, 'pelvoDevuDebug/feedback/pelvodevu-logs-1.zip');
+      for (const folder of [converted, dirname(logPack)]) await mkdir(folder, { recursive: true });
+      await writeFile(logPack, '续写');
       expect(await computer.log()).toContain('续写');
       await page.getByRole('button', { name: '确认退出' }).click();
       await page.getByRole('button', { name: '登录 Quendra 账号' }).waitFor();
       expect(existsSync(converted)).toBe(false);
       expect(await computer.log()).not.toContain('续写');
+      expect(await readFile(logPack, 'utf8')).toBe('');
       process.kill(computer.pid, 'SIGKILL');
       await startApp();
       await signIn(page);

@@ -11,6 +11,7 @@ import {
   setActiveDeviceUid,
 } from '#core/base';
 import { keptDownloads } from '#core/drive';
+import { logPackDir } from '#core/feedback';
 import { checkArguments } from './arguments/check-arguments.ts';
 import { type FeaturesDeps, createFeatures } from './features.ts';
 import { mergeHandlers } from './merge-handlers.ts';
@@ -48,7 +49,9 @@ export async function connectAreas(deps: AreasDeps): Promise<void> {
     log,
     areas: () => features.flatMap((feature: Feature) => feature.userAreas ?? []),
     invalidateSession,
-    emptyLogs: () => emptyLogs(log.logDir),
+    async emptyLogs() {
+      await Promise.all([log.logDir, logPackDir(dataDir)].map(emptyLogs));
+    },
     async deleteUserFolders(root) {
       await previews.clearCache().catch((error: unknown) => log.warn(`预览缓存未能清理: ${formatError(error)}`));
       return files.workspaces.clearDefaultWorkspaces(root);

@@ -15,12 +15,15 @@ interface FeedbackFeatureDeps extends Pick<FeedbackDeps, 'log' | 'routes' | 'app
   uid(): string;
 }
 
+/** Holds the latest packs of logs that were sent with feedback. */
+export const logPackDir = (dataDir: string) => join(dataDir, 'feedback');
+
 /** User feedback, and the embedded page for reporting an answer. */
 export function createFeedback(deps: FeedbackFeatureDeps) {
   const { log, account, services, addresses, uid } = deps;
   const feedback = new FeedbackService({
     ...deps,
-    packDir: join(deps.dataDir, 'feedback'),
+    packDir: logPackDir(deps.dataDir),
     platformAgentId: () => addresses().platformAgentId,
     baseUrl: () => addresses().feedback,
   });

@@ -1,1 +1,1 @@
-export { createFeedback } from './create-feedback.ts';
+export { createFeedback, logPackDir } from './create-feedback.ts';
