@@ -88,8 +88,8 @@ export async function createFeatures(deps: FeaturesDeps) {
     upload,
     emitLiveness: (conversationId, runId) =>
       broadcast(IPC.chat.stream, { type: 'status', conversationId, runId, text: '' }),
-    emitRiskEvent: ({ conversationId, runId, remind: error }): void =>
-      chat.showRefusal({ type: 'error', conversationId, runId, error, errorCode: RISK_REJECTED }),
+    emitRiskEvent: ({ conversationId, runId, remind: error, isLate }): void =>
+      chat.showRefusal({ type: 'error', conversationId, runId, error, errorCode: RISK_REJECTED }, isLate),
     abortRun: (conversationId, reason): Promise<void> => chat.stopTurn(conversationId, reason),
     redactPersistedCloud: ({ conversationId, remind }): void =>
       frameworks.service.redactPersistedCloud(conversationId, remind),

@@ -66,7 +66,7 @@ export function createChat(deps: ChatDeps) {
   return {
     ...feature,
     onEvent: createEventSink(turns),
-    showRefusal: (event: Parameters<typeof showRefusal>[1]) => showRefusal(turns, event),
+    showRefusal: (event: Parameters<typeof showRefusal>[1], isLate?: boolean) => showRefusal(turns, event, isLate),
     conversationsUsingTools,
     stopTurn: (conversationId: string, reason: Error) => stopTurn(turns, conversationId, reason),
     /** Call when a turn turns out to have ended with an earlier run of the application. */

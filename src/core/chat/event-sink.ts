@@ -65,14 +65,18 @@ function markOfMissedEnd(event: TurnEnd): Omit<MissedMark, 'conversationId'> {
   return { mark: 'failed', failure: { runId, error, errorCode, at: Date.now() } };
 }
 
-/** Tells why a turn ends before its last event does. The window keeps the first reason. */
+/**
+ * Tells why a turn ends before its last event does. The window keeps the first reason. If it is late, the user has been
+ * notified that the task is complete, and no second notification contradicts that.
+ */
 export function showRefusal(
   { broadcast, missed, notifications }: Pick<EventSinkDeps, 'broadcast' | 'missed' | 'notifications'>,
   event: EventOf<'error'> & { runId: string },
+  isLate = false,
 ): void {
   broadcast(IPC.chat.stream, event);
   missed.noteMark(event.conversationId, markOfMissedEnd(event));
-  void notifications.maybeNotifyTaskFailed(event.conversationId);
+  if (!isLate) void notifications.maybeNotifyTaskFailed(event.conversationId);
 }
 
 /** Handles framework events: keeps the turns' states, and forwards what content safety allows to the window. */

@@ -98,7 +98,7 @@ function setUp(moderation: TurnModeration = withoutModeration, readyAgent = asyn
   } satisfies Parameters<typeof createChatHandlers>[0];
   const chat = createChatHandlers(deps);
   const sink = createEventSink(turns);
-  const showReason = (event: Parameters<typeof showRefusal>[1]) => showRefusal(turns, event);
+  const showReason = (event: Parameters<typeof showRefusal>[1], isLate?: boolean) => showRefusal(turns, event, isLate);
   const refuse = (reason: Error) => stopTurn(deps, 'c', reason);
   return { steps, shown, held, framework, chat, sink, refuse, showReason, register: turns.turns };
 }
@@ -127,6 +127,10 @@ test('a refused turn is marked for the next page, and the user is notified', asy
   expect(await chat.listConversations()).toMatchObject({
     missedMarks: [{ conversationId: 'c', mark: 'failed', failure: { error: '内容不合规' } }],
   });
+  expect(steps).toEqual(['failure notified']);
+
+  // The notification of its completion is out.
+  showReason({ type: 'error', conversationId: 'c', runId: 'r2', error: '内容不合规' }, true);
   expect(steps).toEqual(['failure notified']);
 });
 

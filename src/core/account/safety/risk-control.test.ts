@@ -90,7 +90,7 @@ test('aborts a rejected answer immediately and keeps it redacted for that user o
   begin('r1');
   risk.observeStreamText('r1', '坏'.repeat(600));
   await settled();
-  expect([events, stopped]).toEqual([[{ ...turn('r1'), remind: DEFAULT_RISK_REMIND }], ['c']]);
+  expect([events, stopped]).toEqual([[{ ...turn('r1'), remind: DEFAULT_RISK_REMIND, isLate: false }], ['c']]);
   expect(risk.isRejected('r1')).toBe(true);
   risk.endRun('r1');
   expect(['r1', 'r2'].map((runId) => risk.isRejected(runId))).toEqual([true, false]);
@@ -120,7 +120,7 @@ test('a rejection counts however slow the service was before', async () => {
   await asked;
   begin('r2');
   await vi.advanceTimersByTimeAsync(200);
-  expect([events, stopped]).toEqual([[{ ...turn('r2'), remind: '换个话题' }], ['c']]);
+  expect([events, stopped]).toEqual([[{ ...turn('r2'), remind: '换个话题', isLate: false }], ['c']]);
   expect(risk.isRejected('r2')).toBe(true);
 });
 
@@ -172,7 +172,10 @@ test('holds the end of an answer until the last verdict and emits keep-alives', 
   expect(released).toEqual([true, false, true]);
   verdicts.shift()!({ securityResult: 'REJECT' });
   await vi.advanceTimersByTimeAsync(0);
-  expect(events.map(({ runId }) => runId)).toEqual(['r2', 'r3']);
+  expect(events).toMatchObject([
+    { runId: 'r2', isLate: false },
+    { runId: 'r3', isLate: true },
+  ]);
 });
 
 test('late events from one turn do not affect the next', async () => {

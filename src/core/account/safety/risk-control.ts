@@ -45,6 +45,8 @@ export interface RiskEvent {
   conversationId: string;
   runId: string;
   remind: string;
+  /** The answer has been shown as complete. */
+  isLate: boolean;
 }
 
 export interface FileDescription {
@@ -383,7 +385,7 @@ export class RiskControlService implements UserArea {
     // Abort before notifying the renderer, so that the abort can't hit the user's next question.
     const isCurrent = !hasEnded && this.#latestRun(conversationId) === run;
     const stopped = isCurrent ? abortRun(conversationId, new RiskRejectError(remind)) : undefined;
-    emitRiskEvent({ conversationId, runId, remind });
+    emitRiskEvent({ conversationId, runId, remind, isLate });
     if (!stopped && !hasEnded) {
       log.info(`[risk-control] REJECT 迟到且已进入新一轮，跳过中断（避免误杀当前轮） seq=${seqNo}`, context);
     }
