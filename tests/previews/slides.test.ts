@@ -57,6 +57,19 @@ test('a presentation is paged by thumbnails and keys, played, and reloaded', asy
   await files.rewrite('汇报.pptx', deck(4, '第二稿'), stage().getByText('第二稿 3。'));
 });
 
+test('the text of an arrow stands within its form, also in a group', async () => {
+  const arrow = (text: string, y: number) =>
+    textShape(text, [100, y, 300, 200]).replace('prst="rect"', 'prst="chevron"');
+  const group = `<p:grpSp><p:nvGrpSpPr><p:cNvPr id="99" name="组合"/></p:nvGrpSpPr><p:grpSpPr/>${arrow('成组', 400)}</p:grpSp>`;
+  await files.open('箭头.pptx', pptxOf([textShape('左边', [100, 20, 300, 80]) + arrow('需求', 150) + group]));
+  const leftOf = async (text: string) => (await stage().getByText(text).last().boundingBox())!.x;
+  const { width } = (await stage().locator('.zarn-pptx-slide').boundingBox())!;
+  // The notch is 100 wide, on a slide of 1280.
+  for (const text of ['需求', '成组']) {
+    expect(((await leftOf(text)) - (await leftOf('左边'))) / width).toBeCloseTo(100 / 1280, 2);
+  }
+});
+
 test('a link under an empty placeholder is followed while playing, and the keys still turn pages', async () => {
   const toLast = textShape('到末页', [80, 400, 300, 80], { link: '" action="ppaction://hlinkshowjump?jump=lastslide' });
   const empty = richTextBox('<a:p/>').replace('x="6096000" y="2438400"', 'x="762000" y="3810000"');

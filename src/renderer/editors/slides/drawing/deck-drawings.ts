@@ -16,6 +16,7 @@ import { snapshotElement } from '#shared/slides/snapshot/element';
 import { diffImageStyle, normalizeImageStyle } from '#shared/slides/snapshot/image-style';
 import { type Navigate, drawSlide, type openPptxModel } from '../../../previews/slides/document/pptx-document.ts';
 import { numberLists } from '../../../previews/slides/document/text-flow.ts';
+import { textRectangle } from '../../../previews/slides/document/text-rectangles.ts';
 import { type LooseShape, readSlideShapes } from '../load/slide-shapes.ts';
 import { heightOf } from '../model/elements.ts';
 
@@ -184,14 +185,19 @@ export class DeckDrawings {
     const { model, data } = this.#read(slide, xml ?? '', options);
     const [node] = data.nodes;
     if (!node) return undefined;
+    const size = { w: element.width / this.scale, h: heightOf(element) / this.scale };
     const placed = {
       ...node,
       position: { x: 0, y: 0 },
-      size: { w: element.width / this.scale, h: heightOf(element) / this.scale },
+      size,
       rotation: 0,
       flipH: node.flipH !== shape.flipH,
       flipV: node.flipV !== shape.flipV,
       ...(hidesText && { textBody: undefined }),
+      // The element may have another size than the shape in the file.
+      ...(node.nodeType === 'shape' && {
+        textBoxBounds: textRectangle(node.presetGeometry ?? '', size.w, size.h, node.adjustments),
+      }),
     };
     const alone = { ...data, nodes: [placed], showMasterSp: false };
     const handle = drawSlide(this.#source.renderer, model, alone, onNavigate);
