@@ -105,6 +105,28 @@ describe.each(DIALECTS.slice(0, 2))('dialect: $dialect', ({ env }) => {
     await expect.poll(() => approvalsOfTask(prompt), WAIT).toHaveLength(1);
   });
 
+  test('the phone shows why a desktop turn has failed, after what it had answered', async () => {
+    const phone = await openPhone();
+    await startTask(page, '断线');
+    await phone.getByRole('button', { name: '断线' }).click();
+    await ask(page, '模型错误 429');
+    await expect.poll(() => page.getByTestId('chat-error').count(), WAIT).toBe(2);
+    const reasons = await page.getByTestId('chat-error').allInnerTexts();
+    const answers = phone.getByRole('article', { name: '回答' });
+    await answers.nth(1).filter({ hasText: '未完成' }).waitFor();
+    const texts = await answers.allInnerTexts();
+    expect(texts[0]).toContain('说到一半');
+    for (const [index, reason] of reasons.entries()) expect(texts[index]).toContain(reason.split('\n')[0]);
+  });
+
+  test('the phone gets the file that a desktop turn has written', async () => {
+    const phone = await openPhone();
+    await startTask(page, '写文件 给手机.md');
+    await phone.getByRole('button', { name: '写文件 给手机' }).click();
+    await approve(page);
+    await phoneAnswer(phone).getByRole('link', { name: '给手机.md' }).waitFor();
+  });
+
   test("a phone turn's card survives a reload and a failed answer", async () => {
     const phone = await openPhone();
     const { faults } = cloud().control.reports;

@@ -2,10 +2,12 @@ import { formatError, type Log } from '#core/base';
 import { isReportImageArtifact, nameOfUrl, type ReportArtifactInput } from '#core/reports';
 import type { FileBlock } from '#shared/chat/chat';
 import { fileNameFromPath } from '#shared/files/preview-paths';
-import { withTimeout } from '#shared/lib/async';
+import { delay, withTimeout } from '#shared/lib/async';
 import type { CheckedFile, ModerationTarget } from '../turns/file-moderator.ts';
 
 const ARTIFACT_REPORT_WAIT_MS = 30_000;
+/** The agent may deliver files right after its answer. */
+const LATE_FILES_MS = 500;
 
 interface TurnRef {
   conversationId: string;
@@ -55,6 +57,7 @@ export class ArtifactReports {
   async waitArtifactReports({ conversationId, runId }: TurnRef): Promise<void> {
     const message = `[report-conversations] 产物上报等待超时 ${ARTIFACT_REPORT_WAIT_MS}ms conversationId=${conversationId}`;
     const warn = () => this.#log.warn(message, { conversationId });
+    await delay(LATE_FILES_MS);
     const last = this.#jobs.get(runId);
     if (last) await withTimeout(last, ARTIFACT_REPORT_WAIT_MS, warn, this.#signal).catch(() => {});
   }

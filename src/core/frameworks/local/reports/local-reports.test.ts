@@ -43,14 +43,22 @@ test.each([
   const { calls, reports, sendFile } = setUp();
   sendFile(isError);
   sendFile(isError);
-  reports.end(TURN, 'done');
+  reports.end(TURN, { type: 'done' });
   await expect.poll(() => calls).toEqual(expected);
+});
+
+test("a file that comes right after the agent's answer is still reported before the end", async () => {
+  const { calls, reports } = setUp();
+  reports.end(TURN, { type: 'done' });
+  const block = { type: 'file' as const, name: '报告.md', url: PATH };
+  reports.addFiles(TURN, Promise.resolve([{ block, target: { reportUrl: 'https://q/f', size: 3 } }]));
+  await expect.poll(() => calls).toEqual(['begin r1', 'r1 报告.md 3', 'end r1']);
 });
 
 test('a file that is checked after the next question is reported with its own turn', async () => {
   const { calls, reports, begin, sendFile } = setUp();
   sendFile();
-  reports.end(TURN, 'done');
+  reports.end(TURN, { type: 'done' });
   begin('r2');
   await expect.poll(() => calls).toEqual(['begin r1', 'begin r2', 'r1 报告.md 3', 'end r1']);
 });

@@ -6,6 +6,7 @@ import {
   resolveConversationReportTitle,
 } from '#core/reports';
 import type { ChatSendOptions, FileBlock } from '#shared/chat/chat';
+import { friendlyModelError } from '#shared/chat/model-errors';
 import { runSummaryOf } from '#shared/cron/run-texts';
 import { fileNameFromPath } from '#shared/files/preview-paths';
 import { BoundedMap } from '#shared/lib/bounded-map';
@@ -93,7 +94,7 @@ export class LocalReports {
 
   /** Reports the files that pass moderation. The turn's report stays open until they are checked. */
   addFiles({ conversationId, runId }: TurnRef, checked: Promise<CheckedFile[]>): void {
-    const sink = this.sinkFor({ conversationId, runId });
+    const sink = this.#deps.reportSink?.();
     if (!sink) return;
     this.#artifacts.enqueueArtifactReport({ conversationId, runId }, async () => {
       for (const artifact of this.#artifacts.claim(conversationId, await checked))
@@ -117,11 +118,14 @@ export class LocalReports {
     this.addFiles(turn, this.#deps.files.check(files, turn));
   }
 
-  end({ conversationId, runId }: TurnRef, end: TurnEnd['type']): void {
+  end({ conversationId, runId }: TurnRef, end: TurnEnd): void {
     const sink = this.sinkFor({ conversationId, runId });
+    // The other devices show only the text of a failed turn, so it has to say why.
+    if (end.type === 'error') this.addText({ conversationId, runId }, `\n\n${friendlyModelError(end.error)}`, false);
     this.#running.delete(runId);
-    const files = end === 'aborted' ? undefined : this.#artifacts.waitArtifactReports({ conversationId, runId });
-    sink?.endTurn({ conversationId, runId, ok: end === 'done', aborted: end === 'aborted', files });
+    const aborted = end.type === 'aborted';
+    const files = aborted ? undefined : this.#artifacts.waitArtifactReports({ conversationId, runId });
+    sink?.endTurn({ conversationId, runId, ok: end.type === 'done', aborted, files });
   }
 
   updateTitle(conversationId: string, title: string): void {

@@ -393,7 +393,7 @@ export class ChatTurns {
     if (wasRunning) {
       turn.endedAs = end.type;
       this.#content.emit(turn, end);
-      this.#deps.reports.end(turn, end.type);
+      this.#deps.reports.end(turn, end);
     }
     turn.open.end(end.type);
     // The agent may have stopped before it stored the question.
