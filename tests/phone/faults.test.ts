@@ -71,8 +71,10 @@ test.runIf(process.platform === 'linux')('a turn ends on both devices when the g
   const phone = await openPhone();
   await startOnPhone(phone, '慢慢说完');
   const gateway = processesOf(computer.dir).find(({ command }) => command.includes('--desktop-run-gateway'));
+  await phone.getByText('第 2 秒').waitFor();
   process.kill(gateway!.pid, 'SIGKILL');
   await phoneSays(phone, '本地服务已断开');
+  await phoneSays(phone, '第 2 秒');
   await page.getByTestId('composer-stop').waitFor({ state: 'detached' });
   await waitForChannel(2);
   await askOnPhone(phone, '恢复了吗');
@@ -104,6 +106,7 @@ test.runIf(process.platform === 'linux').each(['SIGTERM', 'SIGKILL'])(
     await startApp();
     await page.getByRole('listitem').filter({ hasText: '慢慢说完' }).getByRole('img', { name: '执行失败' }).waitFor();
     await phoneSays(phone, '未完成');
+    await phoneSays(phone, '第 2 秒');
   },
 );
 

@@ -14,6 +14,7 @@ export interface AgentResponseFrame {
 type Addressee = UserTaskContext & { agentId: string };
 
 interface ArtifactUpdate {
+  append?: true;
   final: boolean;
   artifact: object;
   status?: { state: 'failed' };
@@ -28,10 +29,19 @@ function artifactFrame(to: Addressee, id: string, update: ArtifactUpdate): Agent
 
 /** Ends a turn that the agent won't answer. */
 export function buildChannelOfflineFinalFrame(to: Addressee, text = CHANNEL_OFFLINE_NOTICE): AgentResponseFrame {
+  return failureFrame(to, text);
+}
+
+/** Ends a turn that has broken off. The phone keeps what it has of the answer. */
+export function buildBrokenOffFinalFrame(to: Addressee, notice: string): AgentResponseFrame {
+  return failureFrame(to, `\n\n${notice}`, { append: true });
+}
+
+function failureFrame(to: Addressee, text: string, flags?: Pick<ArtifactUpdate, 'append'>): AgentResponseFrame {
   const now = Date.now();
   const artifact = { artifactId: `artifact_${now}`, parts: [{ kind: 'text', text }] };
   // Without the status, the phone would call the turn completed.
-  return artifactFrame(to, `msg_${now}`, { final: true, artifact, status: { state: 'failed' } });
+  return artifactFrame(to, `msg_${now}`, { ...flags, final: true, artifact, status: { state: 'failed' } });
 }
 
 /** A complete artifact that doesn't end the task. */

@@ -10,7 +10,7 @@ import { withCardsShownElsewhere } from '../frames/cards.ts';
 import { extractUserTaskFrameContext } from '../frames/inbound.ts';
 import { extractOutboundAgentMirror } from '../frames/outbound.ts';
 import { resultOfAgentResponse } from '../frames/parse-frame.ts';
-import { buildChannelOfflineFinalFrame } from '../frames/replies.ts';
+import { buildBrokenOffFinalFrame, buildChannelOfflineFinalFrame } from '../frames/replies.ts';
 import type { MobileMirrorSignal } from '../frames/signals.ts';
 import type { AwaitedTurns } from './awaited-turns.ts';
 import { type CloudAccess, CloudLink } from './cloud-link.ts';
@@ -379,10 +379,10 @@ export class CloudWsRelay {
     this.#endTurn(taskId, sessionId, '连接断开', notice);
   }
 
-  /** `error` is for the desktop, and `notice` for the phone. */
+  /** `error` is for the desktop, and `notice` for the phone. Without one, the turn has never begun. */
   #endTurn(taskId: string, sessionId: string | undefined, error: string, notice?: string): void {
-    const { localAuth } = this.#deps;
-    const frame = buildChannelOfflineFinalFrame({ agentId: localAuth.agentId, sessionId, taskId }, notice);
+    const to = { agentId: this.#deps.localAuth.agentId, sessionId, taskId };
+    const frame = notice ? buildBrokenOffFinalFrame(to, notice) : buildChannelOfflineFinalFrame(to);
     this.#deliverToCloud(taskId, { frame, isEnd: true });
     this.#noteEnd(taskId);
     const convId = this.#taskConversations.get(taskId);
