@@ -7,6 +7,7 @@ import { afterEach, beforeEach, describe, expect, onTestFinished, test, vi } fro
 import { type WebSocket, WebSocketServer } from 'ws';
 import { directRoutes, isConnectError, isUnsent } from '#core/base';
 import type { PermissionProfile } from '#shared/chat/permission';
+import { delay } from '#shared/lib/async';
 import { type Fields, fieldsOf, itemsOf } from '#shared/lib/fields';
 import { REPORT_EVENT } from '#shared/mirror/ids';
 import { QUERY_CONVERSATIONS_EVENT } from '#shared/mirror/protocol';
@@ -434,6 +435,26 @@ describe('a turn', () => {
     client.endTurn({ conversationId: 'c1', runId: 'r1', ok: true });
     await closed();
     expect(lines.join()).toContain('reason=final-ack-timeout');
+  });
+
+  test('is not kept alive with an open card while an answer may have been missed', async () => {
+    let catchUp = () => {};
+    let caughtUp = Promise.resolve();
+    connect({ keepaliveIntervalMs: 20, whenCaughtUp: () => caughtUp });
+    client.beginTurn(TURN);
+    ask();
+    await until(() => received.length === 3);
+    caughtUp = new Promise((resolve) => (catchUp = resolve));
+    await delay(50);
+    const sent = received.length;
+    await delay(100);
+    expect(received.length).toBe(sent);
+    client.clearAskUser({ conversationId: 'c1', runId: 'r1', interruptId: 'i' });
+    await until(() => received.length === sent + 1);
+    ask();
+    await until(() => received.length === sent + 2);
+    catchUp();
+    await until(() => received.length > sent + 2);
   });
 
   test('with a fast answer sends few snapshots, and still delivers a card', async () => {

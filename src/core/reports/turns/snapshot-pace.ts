@@ -29,6 +29,10 @@ export class SnapshotPace {
     else if (this.#changes === 'none') this.#changes = 'some';
   }
 
+  get hasChanges(): boolean {
+    return this.#changes !== 'none';
+  }
+
   /** Call it for every snapshot. */
   noteSnapshot(textLength: number, bytes: number): void {
     const at = Date.now();

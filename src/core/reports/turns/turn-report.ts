@@ -205,6 +205,7 @@ export class TurnReport {
 
   async #sendSnapshot(connection: ReportSocket): Promise<void> {
     if (this.#rejection()) return this.#pace.noteSnapshot(this.#textLength(), 0);
+    if (!this.#pace.hasChanges && this.turn.askUserCards.length > 0 && !(await this.#mayRepeatCards())) return;
     const isRead = this.#send(connection, this.turn, { isFinal: false });
     const { idleMs, keepaliveMaxMs } = this.#pace;
     if (idleMs >= keepaliveMaxMs) this.#log('info', '保活停止', `elapsed=${idleMs}ms max=${keepaliveMaxMs}ms`);
@@ -214,6 +215,16 @@ export class TurnReport {
       this.#pace.noteChange(false);
       this.#startOver();
     }
+  }
+
+  /** An answer that another device has given, and that this computer doesn't know yet, would be taken back. */
+  async #mayRepeatCards(): Promise<boolean> {
+    this.#pace.noteSnapshot(this.#textLength(), 0);
+    const isInterrupted = this.#pause(CATCH_UP_TIMEOUT_MS).then(() => false);
+    const isCaughtUp = this.#deps.whenCaughtUp().then(() => true);
+    const mayRepeat = await Promise.race([isInterrupted, isCaughtUp]);
+    this.#wake();
+    return mayRepeat;
   }
 
   async #sendFinalTurn(connection: ReportSocket, outcome: TurnOutcome): Promise<void> {
