@@ -270,6 +270,15 @@ test("a question keeps its files after a restart, though the agent's history has
   await reopened.close();
 });
 
+test('two questions with the same text each have their own photo, also under ids of the agent', async () => {
+  const { send, addSession, sentFiles } = await setUp();
+  addSession('pelvo_a', '看看');
+  const urls = ['https://files/1', 'https://files/2'];
+  for (const url of urls) await send({ kind: 'user', taskId: url, text: '看看', files: [{ name: '照片.png', url }] });
+  const shown = sentFiles.addTo('pelvo_a', [question('看看', 'x:user'), question('看看', 'y:user')]);
+  expect(shown.map(({ blocks }) => blocks[1])).toMatchObject(urls.map((url) => ({ url })));
+});
+
 test('photos of one name are not taken for the same saved copy', async () => {
   const { dir, send, addSession, events } = await setUp();
   addSession('pelvo_a', '看看');

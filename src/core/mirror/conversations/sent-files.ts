@@ -47,8 +47,8 @@ export class SentFiles {
   addTo(conversationId: string, messages: ChatMessage[]): ChatMessage[] {
     const completed = [...messages];
     for (const sent of this.#file.state.get(conversationId) ?? []) {
-      const index = findQuestion(messages, sent);
-      const stored = messages[index];
+      const index = findQuestion(completed, sent);
+      const stored = completed[index];
       if (stored && !hasFiles(stored)) completed[index] = { ...stored, blocks: sent.blocks };
     }
     return completed;
@@ -68,6 +68,8 @@ function findQuestion(messages: ChatMessage[], sent: ChatMessage): number {
   const known = questions.findIndex((question) => question && isSameTurn(turnIdsOf(sent), turnIdsOf(question)));
   if (known >= 0) return known;
   const isAlike = (question: ChatMessage) =>
-    textIn(question) === textIn(sent) && Math.abs(question.createdAt - sent.createdAt) < SAME_PROMPT_MS;
+    !hasFiles(question) &&
+    textIn(question) === textIn(sent) &&
+    Math.abs(question.createdAt - sent.createdAt) < SAME_PROMPT_MS;
   return questions.findIndex((question) => question && isAlike(question));
 }
