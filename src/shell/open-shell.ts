@@ -153,7 +153,6 @@ export async function openShell(options: ShellOptions): Promise<Shell> {
     store: options.embedded.store,
     log,
     scaleFactor: async () => Math.max(...(await window.getDisplays()).map((display) => display.scaleFactor)),
-    isWindowMinimized: async () => (await window.getPlacement()).state === 'minimized',
     onCrash: (crash) => options.onCrash({ ...crash, type: 'browser', name: 'embedded' }),
     openExternal,
   });

@@ -45,7 +45,6 @@ export async function startAgentBrowser(scaleFactor = 1) {
     store: { read: async () => undefined, write: async () => undefined, clear: async () => undefined },
     log: { warn: () => undefined },
     scaleFactor: async () => scaleFactor,
-    isWindowMinimized: async () => false,
     onCrash: () => undefined,
     openExternal: () => undefined,
   });

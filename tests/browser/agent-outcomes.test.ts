@@ -182,6 +182,15 @@ test('what a page says after an action is in the reply, however it says it', asy
   expect(await run('snapshot')).not.toContain('请输入姓名');
 });
 
+test('what the server answers for a moment after the reply is told with the next one', async () => {
+  const run = await agent.open(
+    agent.page(`<button onclick="setTimeout(() => (hint.textContent = '余额不足'), 700); setTimeout(() => hint.remove(), 2500)">付款</button>
+      <p id="hint"></p><p id="clock"></p><script>setInterval(() => (clock.textContent = '还剩 ' + Date.now() + ' 秒'), 200)</script>`),
+  );
+  expect(await run('click', '"付款"')).not.toContain('余额不足');
+  await expect.poll(() => run('snapshot')).toContain('页面短暂显示过：余额不足\n');
+});
+
 test('a list that the page draws itself shows its choices, which only a click changes', async () => {
   const run = await agent.open(
     agent.page(`<div style="border: 1px solid"><span id="chosen">甲组</span><input role="combobox" aria-label="小组"

@@ -126,6 +126,8 @@ const redInTheMiddle = () =>
       { timeout: 60_000 },
     )
     .toEqual([255, 0, 0, 255]);
+/** Has the agent open another page in the tab. */
+const refusalToLeave = async () => (await tab.call('navigate', { url: url('/other') })).error?.message;
 const clipboardText = () => page.evaluate(() => navigator.clipboard.readText());
 
 async function click(selector: string): Promise<void> {
@@ -201,12 +203,7 @@ test('unsaved text in a page is only given up if the user says so', async () => 
   await visit(url('/draft'), '/draft');
   await click('#text');
   await page.keyboard.insertText('写了很久');
-  for (const leave of [
-    () => button('刷新').click(),
-    () => click('#link'),
-    () => enterAddress(page, url('/other')),
-    () => void tab.call('navigate', { url: url('/other') }).catch(() => undefined),
-  ]) {
+  for (const leave of [() => button('刷新').click(), () => click('#link'), () => enterAddress(page, url('/other'))]) {
     await leave();
     await question().getByText('可能不会保存').waitFor();
     await answer('取消');
@@ -278,7 +275,7 @@ test("the user's hand and the agent's don't mix, also if the user hardly rests",
   expect([await valueOf('#field-0'), await valueOf('#text')]).toEqual(['内容 0', written]);
 });
 
-test('what the user has typed is not replaced by a link or by the agent without a question', async () => {
+test('what the user has typed is not replaced by a link without a question', async () => {
   await visit(url('/notice'), '/notice');
   await click('#text');
   await page.keyboard.type('通知');
@@ -287,7 +284,6 @@ test('what the user has typed is not replaced by a link or by the agent without 
     () => click('#help'),
     () => click('#preview'),
     () => page.keyboard.down('Control').then(() => click('#link')),
-    () => void tab.call('navigate', { url: url('/other') }).catch(() => undefined),
   ]) {
     await leave();
     await page.keyboard.up('Control');
@@ -349,6 +345,16 @@ test('a page that would lose nothing closes without a question', async () => {
   await page.getByRole('tab', { name: '/draft', exact: true }).waitFor({ state: 'detached' });
 });
 
+test('the agent leaves a page only once nothing is in it that the user has entered', async () => {
+  await visit(url('/chat'), '/chat');
+  await click('#search');
+  await page.keyboard.type('耳机');
+  expect(await refusalToLeave()).toContain('用户在这个页面里填写过内容');
+  await page.keyboard.press('Control+a');
+  await page.keyboard.press('Delete');
+  expect(await refusalToLeave()).toBeUndefined();
+});
+
 test('the agent may leave what only it has written', async () => {
   const own = await client.open(url('/draft'));
   await own.act('type', { ref: (await own.find('#text')).ref, text: '助手写的' });
@@ -406,12 +412,13 @@ test('a refused download is forgotten on the next page of an application', async
   await notice.waitFor({ state: 'detached' });
 });
 
-test('what a field suggests can be chosen', async () => {
+test('what a field suggests can be chosen, and the agent does not leave it', async () => {
   await visit(url('/address'), '/address');
   const { rect } = await tab.find('#city');
   await clickAt(page, { x: rect.x + rect.width - 10, y: rect.y + 8 });
   await browserPane(page).getByRole('combobox').selectOption('杭州');
   await expect.poll(() => valueOf('#city')).toBe('杭州');
+  expect(await refusalToLeave()).toContain('用户在这个页面里填写过内容');
 });
 
 test('a PDF is shown, and so is the tooltip of a link', async () => {

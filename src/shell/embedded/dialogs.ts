@@ -1,5 +1,6 @@
 import type { Protocol } from 'devtools-protocol';
 import type { EmbeddedEvent, ScriptDialog } from '#shared/desktop/embedded';
+import { withTimeout } from '#shared/lib/async';
 import type { DevToolsSession } from '../browser/devtools-session.ts';
 import { Occurrence } from './occurrence.ts';
 
@@ -7,8 +8,8 @@ interface PageDialogsDeps {
   session: DevToolsSession;
   emit(event: EmbeddedEvent): void;
   isVisible(): boolean;
-  /** Whether the agent acts while the window is minimized. */
-  isUnwatched(): Promise<boolean>;
+  /** Whether the agent acted last, and not the user. */
+  isAgentsTurn(): boolean;
   /** Whether the page may be left without asking, although it would lose changes. */
   mayLoseChanges(): boolean;
   /** The user stays on the page. */
@@ -19,6 +20,8 @@ interface PageDialogsDeps {
 
 /** Keeps an endless loop of alerts in a hidden page from using a whole processor. */
 const UNSEEN_ALERT_MS = 300;
+/** Enough to read a short text. */
+const READ_ALERT_MS = 3000;
 /** Leaving for this address runs the page's checks. It is never loaded. */
 export const NOWHERE = 'https://nowhere.invalid/';
 
@@ -27,8 +30,10 @@ export class PageDialogs {
   readonly #deps: PageDialogsDeps;
   readonly #opened = new Occurrence();
   #open: ScriptDialog | undefined;
-  #unseen: NodeJS.Timeout | undefined;
-  #unseenAlerts: string[] = [];
+  readonly #closed = new Occurrence();
+  /** Runs while an alert is about to close by itself. */
+  #closing: NodeJS.Timeout | undefined;
+  #passedAlerts: string[] = [];
   #check: { hasChanges: boolean } | undefined;
   /** Receives the answer to our own question. */
   #decide: ((mayLeave: boolean) => void) | undefined;
@@ -38,9 +43,10 @@ export class PageDialogs {
     const { session, emit, onStay, onLeave } = deps;
     session.on('Page.javascriptDialogOpening', (event) => this.#handle(event));
     session.on('Page.javascriptDialogClosed', ({ result }) => {
-      clearTimeout(this.#unseen);
+      clearTimeout(this.#closing);
       const closed = this.#open;
-      this.#open = undefined;
+      this.#open = this.#closing = undefined;
+      this.#closed.happen();
       if (!closed) return;
       emit({ type: 'dialog-closed' });
       if (closed.kind !== 'beforeunload') return;
@@ -54,10 +60,17 @@ export class PageDialogs {
     return this.#open;
   }
 
-  takeUnseenAlerts(): string[] {
-    const alerts = this.#unseenAlerts;
-    this.#unseenAlerts = [];
+  takePassedAlerts(): string[] {
+    const alerts = this.#passedAlerts;
+    this.#passedAlerts = [];
     return alerts;
+  }
+
+  /** See `GuestPage.passAlert`. */
+  async passAlert(): Promise<void> {
+    if (this.#open?.kind !== 'alert') return;
+    if (!this.#closing && this.#deps.isAgentsTurn()) this.#closeSoon(this.#open.message, READ_ALERT_MS);
+    if (this.#closing) await withTimeout(this.#closed.next(), 2 * READ_ALERT_MS, () => undefined);
   }
 
   next(): Promise<void> {
@@ -107,18 +120,13 @@ export class PageDialogs {
     if (type === 'beforeunload' && mayLoseChanges()) return answer(true);
     this.#open = { kind: type, message, defaultText: defaultPrompt };
     this.#opened.happen();
-    if (type === 'alert' && !isVisible()) return this.#closeUnseen(message);
+    // Nobody can read it, and it would stop the page.
+    if (type === 'alert' && !isVisible()) return this.#closeSoon(message, UNSEEN_ALERT_MS);
     emit({ type: 'dialog', ...this.#open });
-    if (type === 'alert') this.#closeIfUnwatched(this.#open).catch(() => undefined);
   }
 
-  async #closeIfUnwatched(alert: ScriptDialog): Promise<void> {
-    if ((await this.#deps.isUnwatched()) && this.#open === alert) this.#closeUnseen(alert.message);
-  }
-
-  /** Nobody can read the alert, and it would stop the page. */
-  #closeUnseen(message: string): void {
-    this.#unseenAlerts = [...this.#unseenAlerts, message.slice(0, 200)].slice(-3);
-    this.#unseen = setTimeout(() => void this.answer(true).catch(() => undefined), UNSEEN_ALERT_MS);
+  #closeSoon(message: string, ms: number): void {
+    this.#passedAlerts = [...this.#passedAlerts, message.slice(0, 200)].slice(-3);
+    this.#closing = setTimeout(() => void this.answer(true).catch(() => undefined), ms);
   }
 }

@@ -5,7 +5,7 @@ import { type Server, createServer } from 'node:http';
 import type { AddressInfo } from 'node:net';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
-import { afterAll, beforeAll, expect, onTestFinished, test, vi } from 'vitest';
+import { afterAll, beforeAll, expect, test, vi } from 'vitest';
 import type { WebSocket } from 'ws';
 import type { EmbeddedCommand, EmbeddedEvent } from '#shared/desktop/embedded';
 import { delay } from '#shared/lib/async';
@@ -69,7 +69,6 @@ const PAGES: Record<string, string> = {
 let dir: string;
 let site: Server;
 let origin: string;
-let isMinimized = false;
 let browser: EmbeddedBrowser;
 const visited: string[] = [];
 const openExternal = vi.fn();
@@ -101,7 +100,6 @@ beforeAll(async () => {
     },
     log: { warn: vi.fn() },
     scaleFactor: async () => 2,
-    isWindowMinimized: async () => isMinimized,
     onCrash: vi.fn(),
     openExternal,
   });
@@ -238,19 +236,21 @@ test('a page that has failed can be left while the browser tries it again', asyn
   await Promise.all(loads);
 });
 
-test('an alert that the agent causes closes by itself if the window is minimized', async () => {
-  isMinimized = true;
-  onTestFinished(() => void (isMinimized = false));
+test('an alert that the agent has caused closes if the agent wants to go on', async () => {
   const page = await visit('/alert');
   await page.event('finish');
   const guest = browser.pageById((await page.event('attached')).pageId)!;
   const at = { x: 20, y: 30, button: 'left', clickCount: 1 } as const;
-  await guest.takeTurn(async () => {
+  // The browser confirms the click only when the alert closes.
+  const clicking = guest.takeTurn(async () => {
     await guest.send('Input.dispatchMouseEvent', { type: 'mousePressed', ...at });
     await guest.send('Input.dispatchMouseEvent', { type: 'mouseReleased', ...at });
   });
+  await page.event('dialog');
+  await guest.passAlert();
+  await clicking;
   expect(await page.message()).toBe('went on');
-  expect(guest.takeUnseenAlerts()).toEqual(['请填写姓名']);
+  expect(guest.takePassedAlerts()).toEqual(['请填写姓名']);
   page.close();
 });
 

@@ -23,7 +23,6 @@ export interface EmbeddedBrowserDeps {
   /** The screen's device pixel ratio. */
   scaleFactor(): Promise<number>;
   openExternal(url: string): void;
-  isWindowMinimized(): Promise<boolean>;
   onCrash(crash: { reason: string; exitCode?: number }): void;
 }
 
@@ -168,14 +167,14 @@ export class EmbeddedBrowser {
 
   /** Several pages may be set up at once, since each can take seconds on a busy computer. */
   async #openPage(partition: EmbeddedPartition, view: PageView) {
-    const { platform, openExternal, isWindowMinimized, proxy, log } = this.#deps;
+    const { platform, openExternal, proxy, log } = this.#deps;
     const { open, targets, clipboard } = await this.#changes.run(() => this.#openPartition(partition.name));
     const { sites } = open;
     for (let attempt = 1; ; attempt += 1) {
       let target: Target | undefined;
       try {
         target = await targets.open(sites.contextId);
-        const common = { partition, sites, clipboard, proxy, platform, openExternal, isWindowMinimized, ...view };
+        const common = { partition, sites, clipboard, proxy, platform, openExternal, ...view };
         const page = new EmbeddedPage({ target, agentRequests: this.#agentRequests, ...common });
         await page.prepare();
         return { open, page, target };

@@ -3,7 +3,8 @@ import { hostname, networkInterfaces } from 'node:os';
 import type { Protocol } from 'devtools-protocol';
 import type { ClipboardContent, EmbeddedCommand, EmbeddedEvent } from '#shared/desktop/embedded';
 import { fileUrlToFsPath } from '#shared/files/preview-paths';
-import { errorMessage } from '#shared/lib/errors';
+import { withTimeout } from '#shared/lib/async';
+import { ZarnError, errorMessage } from '#shared/lib/errors';
 import { isLoopbackHost } from '#shared/network/hosts';
 import type { DevToolsSession } from '../browser/devtools-session.ts';
 import { type ProxySetting, handleProxyAuth } from '../browser/proxy.ts';
@@ -25,7 +26,7 @@ import {
   NO_HIDDEN_DIALOGS,
   PAGE_HELPER,
 } from './page-helper.ts';
-import { PageInput, isInput } from './page-input.ts';
+import { PageInput, STUCK_MS, isInput } from './page-input.ts';
 import type { AgentRequests, EmbeddedPartition } from './partition.ts';
 import { PdfPages, isPdf } from './pdf.ts';
 import { redirectPopups } from './popups.ts';
@@ -42,7 +43,6 @@ export interface EmbeddedPageDeps {
   agentRequests: AgentRequests;
   platform: Pick<Platform, 'selectFiles'>;
   openExternal(url: string): void;
-  isWindowMinimized(): Promise<boolean>;
   emit(event: EmbeddedEvent): void;
   /** Receives each new frame as PNG, or as JPEG while the page moves. */
   show(picture: Buffer): void;
@@ -83,8 +83,9 @@ export class EmbeddedPage {
   /** Whether the user, and not only the agent, has operated the present document. */
   #isUsed = false;
   #isEdited = false;
-  /** The frames that have a text that the user has written. */
+  /** The frames that have a longer text that the user has written, and those that have anything that they have entered. */
   readonly #userTexts = new Set<number>();
+  readonly #userEntries = new Set<number>();
   /** Whether the next document comes from a link or the agent, which the user may not expect to replace their text. */
   #isUnexpected = false;
   #hasFocus = false;
@@ -122,11 +123,11 @@ export class EmbeddedPage {
       session: deps.target.session,
       emit: (event) => this.#emit(event),
       isVisible: () => this.#screencast.isVisible,
-      isUnwatched: async () => this.#isAgentsTurn && (await deps.isWindowMinimized()),
+      isAgentsTurn: () => this.#isAgentsTurn,
       // The agent can't answer, and knows what it has entered.
       mayLoseChanges: () => !deps.partition.browsing || !this.#isUsed,
       onStay: () => this.#navigation.noteStay(),
-      onLeave: () => this.#userTexts.clear(),
+      onLeave: () => this.#forgetEntries(),
     });
   }
 
@@ -141,7 +142,8 @@ export class EmbeddedPage {
       url: () => navigation.url,
       title: () => navigation.title,
       localFiles: () => navigation.localFiles,
-      load: (url) => {
+      load: async (url) => {
+        await this.#input.takeTurn(() => this.#requireNoEntries());
         this.#isUnexpected = this.#isAgentsTurn = true;
         this.#isUsersChoice = false;
         return navigation.load(url);
@@ -164,7 +166,8 @@ export class EmbeddedPage {
       },
       onNavigated: (listener) => navigation.onNavigated(listener),
       dialog: () => this.#dialogs.open,
-      takeUnseenAlerts: () => this.#dialogs.takeUnseenAlerts(),
+      passAlert: () => this.#dialogs.passAlert(),
+      takePassedAlerts: () => this.#dialogs.takePassedAlerts(),
       nextDialog: () => this.#dialogs.next(),
       onRefused: (listener) => this.#refusalListeners.push(listener),
       foreignFrames: () =>
@@ -211,7 +214,7 @@ export class EmbeddedPage {
       const report = JSON.parse(payload) as HelperReport;
       if (report.type === 'copy') this.#reportCopy().catch(() => undefined);
       else if (report.type === 'edited') this.#noteEdit(report);
-      else if (report.type === 'emptied') this.#userTexts.delete(report.frame);
+      else if (report.type === 'emptied') (report.isText ? this.#userTexts : this.#userEntries).delete(report.frame);
       else if (report.type === 'pick') this.#openPicker(report, frame, executionContextId).catch(() => undefined);
       else {
         // The window itself would request them.
@@ -297,16 +300,31 @@ export class EmbeddedPage {
     else if (event.type === 'fail' && event.isMainFrame) this.#navigation.noteFailure();
     else if (event.type === 'document') {
       this.#isUsed = this.#isEdited = this.#isUsersChoice = false;
-      this.#userTexts.clear();
+      this.#forgetEntries();
     } else if (event.type === 'download') this.#noteRefusal('download');
     this.#deps.partition.onEvent?.(event);
     this.#deps.emit(event);
   }
 
   #noteEdit({ isText, frame }: HelperReport & { type: 'edited' }): void {
+    if (!this.#isAgentsTurn) this.#userEntries.add(frame);
     if (isText && !this.#isAgentsTurn) this.#userTexts.add(frame);
     if (!this.#isEdited) this.#emit({ type: 'edited' });
     this.#isEdited = true;
+  }
+
+  #forgetEntries(): void {
+    this.#userTexts.clear();
+    this.#userEntries.clear();
+  }
+
+  /** The agent can open another page instead. */
+  async #requireNoEntries(): Promise<void> {
+    if (this.#userEntries.size === 0) return;
+    // The page reports what it no longer has.
+    await withTimeout(this.#dialogs.checkChanges(), STUCK_MS, () => undefined);
+    if (this.#userEntries.size > 0)
+      throw new ZarnError('用户在这个页面里填写过内容，没有离开。用 open 另外打开', 'BAD_REQUEST');
   }
 
   /** A failure is reported as an event, but only this one names a certificate that isn't trusted. */

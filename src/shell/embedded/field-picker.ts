@@ -16,7 +16,7 @@ for (const { prototype } of [HTMLInputElement, HTMLSelectElement]) {
 }`;
 
 /**
- * Part of the helper, and uses its `emit`. Asks the window to show a field's list, calendar or colours, because the
+ * Part of the helper, and uses its `emit` and `entries`. Asks the window to show a field's list, calendar or colours, because the
  * browser draws these in windows of their own, which frames don't contain.
  */
 export const FIELD_PICKER = `
@@ -82,6 +82,7 @@ export const FIELD_PICKER = `
   }, true);
   globalThis.pickedField = () => field;
   globalThis.choose = (value) => {
+    entries.add(field);
     if (field.matches(LISTS)) field.selectedIndex = Number(value);
     else field.value = optionsOf(field)[value]?.value ?? value;
     for (const type of ['input', 'change']) field.dispatchEvent(new Event(type, { bubbles: true }));

@@ -31,8 +31,10 @@ export interface GuestPage {
   onNavigated(listener: (url: string) => void): void;
   /** The dialog that waits for the user. While one is open, the browser drops input. */
   dialog(): ScriptDialog | undefined;
-  /** Returns once what the latest alerts have said that closed before anybody saw them. */
-  takeUnseenAlerts(): string[];
+  /** Waits until an alert has closed that nobody sees or that the agent has caused. There is nothing to decide. */
+  passAlert(): Promise<void>;
+  /** Returns once what the latest of these alerts have said. */
+  takePassedAlerts(): string[];
   /** Resolves when the page next opens a dialog. */
   nextDialog(): Promise<void>;
   onRefused(listener: (refused: PageRefusal) => void): void;

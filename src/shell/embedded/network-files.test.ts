@@ -28,7 +28,6 @@ async function openPage() {
     store: { read: async () => undefined, write: async () => {}, clear: async () => {} },
     log: { warn: vi.fn() },
     scaleFactor: async () => 1,
-    isWindowMinimized: async () => false,
     onCrash: vi.fn(),
     openExternal: vi.fn(),
   });

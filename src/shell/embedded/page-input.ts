@@ -12,7 +12,7 @@ export type InputCommand = EmbeddedCommand & { type: 'mouse' | 'key' | 'compose'
 const INPUTS = new Set<EmbeddedCommand['type']>(['mouse', 'key', 'compose', 'insert', 'paste', 'drop']);
 const PASTE_KEY = { key: 'v', code: 'KeyV', windowsVirtualKeyCode: 86, modifiers: 2 };
 /** A page that takes longer to copy or take something is stuck. */
-const STUCK_MS = 1000;
+export const STUCK_MS = 1000;
 /** How long after their latest input the user counts as resting. */
 const REST_MS = { mouse: 500, keyboard: 1500 };
 /** With a mouse button down or a word half composed, they may pause for longer. */

@@ -254,7 +254,7 @@ export class BrowserControlService {
     return this.#operate(key, tabId, async ({ driver, page }) => {
       const found = ref ? await driver.textOf(ref, limit) : await driver.access.text(selector, limit);
       if (!found) throw badRequest(`未找到元素：${selector ?? 'body'}`);
-      return { ...found, url: page.url() };
+      return { ...found, url: page.url(), ...driver.takeNotice() };
     });
   }
 

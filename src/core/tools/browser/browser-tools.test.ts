@@ -49,7 +49,8 @@ function createControl() {
       dialog: () => undefined,
       nextDialog: () => new Promise(() => undefined),
       onRefused: () => undefined,
-      takeUnseenAlerts: () => [],
+      passAlert: async () => undefined,
+      takePassedAlerts: () => [],
       foreignFrames: () => [...frames],
     });
     return page;

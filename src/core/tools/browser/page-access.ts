@@ -12,8 +12,7 @@ const TIMEOUT_SCREENSHOT_MS = 15_000;
 const ANIMATION_MS = 1500;
 const ANIMATION_STEP_MS = 100;
 const DIALOG_POLL_MS = 300;
-/** An alert that nobody sees closes by itself. */
-const UNSEEN_ALERT_MS = 500;
+const TIMEOUT_FRAME_MS = 500;
 
 export class BrowserControlError extends ZarnError {}
 
@@ -118,18 +117,19 @@ export class PageAccess {
 
   /** Waits for the page, but not for the user: a dialog stops all scripts until it is answered. */
   async #run<T>(start: () => Promise<T>, ms: number, code = 'TIMEOUT'): Promise<T> {
-    await this.#refuseDuringDialog();
+    await this.refuseDuringDialog();
     const work = start().then((value) => ({ value }));
     for (const deadline = Date.now() + ms; Date.now() < deadline;) {
       const done = await withTimeout(work, DIALOG_POLL_MS, () => undefined);
       if (done) return done.value;
-      await this.#refuseDuringDialog();
+      await this.refuseDuringDialog();
     }
     throw new BrowserControlError(`命令超时（${ms}ms）`, code);
   }
 
-  async #refuseDuringDialog(): Promise<void> {
-    if (this.#page.dialog()?.kind === 'alert') await delay(UNSEEN_ALERT_MS);
+  /** A page can't be used before its question is answered. */
+  async refuseDuringDialog(): Promise<void> {
+    await this.#page.passAlert();
     const question = this.question();
     if (question) throw badRequest(question);
   }
@@ -163,7 +163,7 @@ async function readFrames<T>(
     return value === null ? [] : [{ value, origin, index }];
   };
   const parts = frames.map((frame, index) =>
-    withTimeout(read(frame, index), UNSEEN_ALERT_MS, () => []).catch(() => []),
+    withTimeout(read(frame, index), TIMEOUT_FRAME_MS, () => []).catch(() => []),
   );
   return (await Promise.all(parts)).flat();
 }

@@ -8,6 +8,7 @@ import { BrowserControlError, PageAccess, badRequest } from './page-access.ts';
 import {
   buildAimAtScript,
   buildAimScript,
+  buildChangesScript,
   buildElementTextScript,
   buildEndPressScript,
   buildFocusedFieldScript,
@@ -40,6 +41,11 @@ const CONFIRMATION_MS = 20;
 /** How long a list may take to load more once its end has been reached. */
 const GROWTH_MS = 3000;
 const MAX_NEW_LINES = 10;
+/** How long after an action the server's answer may come and go. */
+const PASSING_MS = 6000;
+const PASSING_POLL_MS = 500;
+/** If more lines go at once, they were the page's content. */
+const MAX_PASSED_LINES = 3;
 
 const NO_BUTTON = { button: 'none', buttons: 0, clickCount: 0 } as const;
 const CLEAR_KEYS: KeyMapping[] = [
@@ -66,6 +72,9 @@ function staleRef(ref: string, { now }: StaleRef): BrowserControlError {
   return new BrowserControlError(`引用已失效：${ref}（${reason}）`, 'STALE_REF');
 }
 
+/** A clock or a counter that goes on is still the same line. */
+const withoutNumbers = (line: string) => line.replace(/\d+/g, '');
+
 /** The same element in the frame of a ref, such as "f1target" for "f1e5". */
 const targetIn = (ref = '') => `${/^f\d+/.exec(ref)?.[0] ?? ''}target`;
 
@@ -84,6 +93,10 @@ export class PageDriver {
   readonly access: PageAccess;
   readonly #page: GuestPage;
   #refused: keyof typeof REFUSALS | undefined;
+  /** The lines that have just appeared, with the time, and those of them that have gone again. */
+  #appeared = new Map<string, number>();
+  #passed: string[] = [];
+  #actions = 0;
 
   constructor(page: GuestPage) {
     this.#page = page;
@@ -107,7 +120,7 @@ export class PageDriver {
       if (await withTimeout(loaded, REACTION_MS, () => false)) return;
       const dialog = this.#page.dialog();
       // The question whether to leave the old page, or one that the new page asks while it loads.
-      if (dialog && (dialog.kind === 'beforeunload' || hasArrived())) throw badRequest(this.access.question()!);
+      if (dialog && (dialog.kind === 'beforeunload' || hasArrived())) await this.access.refuseDuringDialog();
       const isLate = Date.now() > start + FULL_LOAD_MS;
       if (isLate && hasArrived() && (await withTimeout(isParsed(), REACTION_MS, () => false))) return;
     }
@@ -127,11 +140,38 @@ export class PageDriver {
 
   /** Says once what the page has asked for in vain, or is asking the user now. */
   takeNotice(): { notice?: string } {
-    const alerts = this.#page.takeUnseenAlerts().join('；');
+    const alerts = this.#page.takePassedAlerts().join('；');
     const refused = this.#refused && REFUSALS[this.#refused];
-    const notice = this.access.question() ?? refused ?? (alerts && `页面弹出过提示：${alerts}`);
+    const passed = this.#passed.join('；');
+    const notices = [
+      this.access.question() ?? refused,
+      alerts && `页面弹出过提示：${alerts}`,
+      passed && `页面短暂显示过：${passed}`,
+    ].filter(Boolean);
     this.#refused = undefined;
-    return notice ? { notice } : {};
+    this.#passed = [];
+    return notices.length > 0 ? { notice: notices.join('\n') } : {};
+  }
+
+  /** Many sites show what their server has answered only for some seconds, and the agent's next command comes later. */
+  async #watchPassing(ref: string, known: string[]): Promise<void> {
+    const action = (this.#actions += 1);
+    const old = new Set(known.map(withoutNumbers));
+    await this.access.evaluateAt(ref, () => buildChangesScript(true));
+    for (const deadline = Date.now() + PASSING_MS; Date.now() < deadline;) {
+      await delay(PASSING_POLL_MS);
+      if (action !== this.#actions || this.access.question()) return;
+      const lines = await this.access.evaluateAt(ref, () => buildChangesScript());
+      if (!lines) continue;
+      const shown = new Set(lines.map(withoutNumbers));
+      const gone = [...this.#appeared.keys()].filter((line) => !shown.has(withoutNumbers(line)));
+      const isTyped = (line: string) => lines.some((now) => now.startsWith(line) || line.startsWith(now));
+      if (gone.length <= MAX_PASSED_LINES) this.#passed.push(...gone.filter((line) => !isTyped(line)));
+      const now = Date.now();
+      const since = (line: string) => this.#appeared.get(line) ?? (old.has(withoutNumbers(line)) ? 0 : now);
+      const times = lines.map((line) => [line, since(line)] as const);
+      this.#appeared = new Map(times.filter(([, time]) => now - time < PASSING_MS));
+    }
   }
 
   /** Most pages tell in plain text what is wrong, so the reply has the lines that the action has added. */
@@ -148,8 +188,12 @@ export class PageDriver {
     }));
     const { lines = [], ...report } = await read();
     const before = await reading;
-    if (!before || address() !== start) return report;
+    if (!before || address() !== start) {
+      this.#watchPassing('', []).catch(() => undefined);
+      return report;
+    }
     const after = lines.length > 0 || before.length === 0 ? lines : await this.#readNewDocument(ref);
+    this.#watchPassing(ref ?? '', [...before, ...after]).catch(() => undefined);
     const { value = '', messages = [] } = report;
     const known = new Set(before);
     const added = after.filter(

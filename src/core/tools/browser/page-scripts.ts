@@ -2,6 +2,7 @@
 import { elementRulesSource, sourceOf } from '#shared/browser/element-rules';
 import { createRefs } from '#shared/browser/refs';
 import { standsApart } from '#shared/browser/stands-apart';
+import { readChanges } from './page/changes.ts';
 import {
   type StaleRef,
   inspectTarget,
@@ -60,6 +61,7 @@ export const buildInspectTargetScript = (ref: string) => call(inspectTarget, ref
 export const buildMarkTargetScript = (point?: Point) => call(markTarget, point, SIGHT);
 export const buildOutcomeScript = (ref: string) => call(readOutcome, ref, SIGHT);
 export const buildLinesScript = () => call((sight: Sight) => sight.lines(), SIGHT);
+export const buildChangesScript = (isStart = false) => call(readChanges, isStart, SIGHT);
 export const buildKeepRowScript = (ref: string) => call(keepRow, ref, SIGHT);
 export const buildViewScript = () => call(readView);
 export const buildFocusedFieldScript = () => call(readFocusedField, SIGHT);
