@@ -166,7 +166,8 @@ export function parseChart(xml: string, palette: ThemePalette, workbook?: Workbo
 
   for (const { series, levels } of parsed) if (levels.length > 0) series.categories = groupedNames(levels);
   if (workbook?.needsCalculation) {
-    for (const { series, references } of parsed) refreshSeries(series, references, workbook);
+    for (const { plot: kind, series, references, categoryFormat } of parsed)
+      refreshSeries(series, references, workbook, kind?.type === 'scatter' || !!categoryFormat);
   }
   if (plot) Object.assign(chart, kindOf(plot));
   describeSeries(chart, parsed, secondAxis);

@@ -2,7 +2,7 @@ import { withRaisedParts } from '../../lib/raised-text.ts';
 import { type CellAddress, decodeCellAddress } from '../address.ts';
 import { serialToUtcDate } from '../dates.ts';
 import { type Workbook, type WorkbookCell, type Worksheet, findCell, findWorksheet } from '../model.ts';
-import { isDateFormat } from '../number-format.ts';
+import { isDateFormat, safeNumberFormat } from '../number-format.ts';
 import { groupedNames } from './grouped-names.ts';
 import type { ChartSeries } from './types.ts';
 
@@ -16,10 +16,15 @@ type PointValue = number | string | undefined;
 const RANGE_REFERENCE = /^(?:'((?:[^']|'')+)'|([^'!]+))!(\$?[a-z]+\$?\d+)(?::(\$?[a-z]+\$?\d+))?$/i;
 
 /**
- * Replaces what the chart has cached by what the cells hold now. Categories stay as they are stored, so that the chart's own
- * format applies to dates. Throws if the numbers can't be found, since the cached ones may be old.
+ * Replaces what the chart has cached by what the cells hold now. Throws if the numbers can't be found, since the cached ones
+ * may be old. `hasDates` tells whether the chart has a format of its own for categories that are dates.
  */
-export function refreshSeries(series: ChartSeries, references: SeriesReferences, workbook: Workbook): void {
+export function refreshSeries(
+  series: ChartSeries,
+  references: SeriesReferences,
+  workbook: Workbook,
+  hasDates: boolean,
+): void {
   const [name, categories, values] = [references.name, references.categories, references.values].map((reference) =>
     findRange(reference, workbook),
   );
@@ -30,7 +35,8 @@ export function refreshSeries(series: ChartSeries, references: SeriesReferences,
   if (!categories) return;
   const { first, last } = categories;
   const isGrouped = first.row !== last.row && first.column !== last.column;
-  series.categories = isGrouped ? [] : readRange(categories, workbook, cellValue).map((value) => value?.toString());
+  const texts = isGrouped ? [] : readRange(categories, workbook, hasDates ? cellValue : shownValue);
+  series.categories = texts.map((value) => value?.toString());
 }
 
 /** Fills from the cells whatever the chart has not cached. Blank cells leave holes, so the points stay aligned. */
@@ -145,4 +151,11 @@ function chartCellValue(cell: WorkbookCell | undefined, { date1904 }: Workbook):
   if (typeof value === 'string') return withRaisedParts(value, cell?.raised);
   if (typeof value !== 'number' || !isDateFormat(cell?.numberFormat)) return value;
   return serialToUtcDate(value, date1904).toLocaleDateString(undefined, { timeZone: 'UTC' });
+}
+
+/** Returns dates as the cell shows them. */
+function shownValue(cell: WorkbookCell | undefined, { date1904 }: Workbook): PointValue {
+  const value = cellValue(cell);
+  const isDate = typeof value === 'number' && isDateFormat(cell?.numberFormat);
+  return isDate ? safeNumberFormat(cell!.numberFormat!, value, date1904) : value;
 }
