@@ -31,8 +31,10 @@ export interface CronJobMeta {
   taskPrompt?: string;
   /** The workspace the job runs in. */
   workspaceId?: string;
-  /** Its folder, as the gateway was told. In its table, the path may be written in another way. */
+  /** Its folder, as the gateway was told. */
   sentDir?: string;
+  /** The same folder as the gateway has stored it, which may write the path in its own way. */
+  storedDir?: string;
   /** The one it returns to. Its folder was missing, but it may be on a drive that comes back. */
   lostWorkspaceId?: string;
   /** The conversation that shows the job's runs. */
@@ -79,6 +81,7 @@ function normalizeCronJobMeta(stored: unknown): CronJobMeta | undefined {
     taskPrompt: clipCronTaskPrompt(textOf(stored.taskPrompt) ?? ''),
     workspaceId: textOf(stored.workspaceId),
     sentDir: textOf(stored.sentDir),
+    storedDir: textOf(stored.storedDir),
     lostWorkspaceId: textOf(stored.lostWorkspaceId),
     sidebarSessionId: textOf(stored.sidebarSessionId),
     approvals: Array.isArray(stored.approvals) ? itemsOf(stored.approvals).flatMap(approvedTask) : undefined,

@@ -11,6 +11,7 @@ import {
   isUserCronJob,
   mapGatewayCronJob,
   reconcileCronMetaFromGateway,
+  secondsToMs,
   toCronJobCreateParams,
   toCronJobPatch,
 } from '#core/cron';
@@ -104,7 +105,11 @@ export class ScheduledTasks {
       this.#reconcileQueue.run(async () => {
         const params = toCronJobCreateParams(withTimeAhead(input));
         const create = async () => ({ ...params, ...(await rpc.create(params)) });
-        const job = await this.#deps.approvals.save({}, params, create);
+        const startedAt = Date.now();
+        const job = await this.#deps.approvals.save({}, params, create).catch(async (error: unknown) => {
+          await this.#dropUnsaved(rpc, params, startedAt).catch(() => undefined);
+          throw error;
+        });
         // Without a folder, the task is still usable.
         return folder ? this.#change(rpc, job, { ...folder }).catch(() => job) : job;
       });
@@ -117,6 +122,13 @@ export class ScheduledTasks {
     }
     const { scope = 'my-pc', source = 'manual' } = input;
     return this.#record(row, { scope, source, ...(folder && { workspaceId: folder.workspace_id }) });
+  }
+
+  /** A gateway may keep a job that it couldn't store. With it, another attempt would make a second task. */
+  async #dropUnsaved(rpc: CronJobRpc, { name, description }: CronJobPatch, startedAt: number): Promise<void> {
+    const isNew = ({ created_at }: GatewayCronJobRow) => (secondsToMs(created_at) ?? 0) > startedAt - 1000;
+    const left = (await rpc.list()).find((job) => isNew(job) && job.name === name && job.description === description);
+    if (left) await rpc.delete(left.id);
   }
 
   /** Changes nothing once the signal has aborted. So do `remove` and `runNow`. */
@@ -248,7 +260,11 @@ export class ScheduledTasks {
   /** Returns the changed job, also if the gateway's response leaves out fields. */
   async #change(rpc: CronJobRpc, job: GatewayCronJobRow, changes: CronJobPatch): Promise<GatewayCronJobRow> {
     const row = { ...job, ...changes, ...(await rpc.update(job.id, changes)) };
-    if ('project_dir' in changes) amendJobMeta(this.#deps.meta, job.id, { sentDir: textOf(changes.project_dir) });
+    if ('project_dir' in changes) {
+      const stored = await rpc.get(job.id).catch(() => undefined);
+      const folder = { sentDir: textOf(changes.project_dir), storedDir: textOf(stored?.project_dir) };
+      amendJobMeta(this.#deps.meta, job.id, folder);
+    }
     return row;
   }
 
