@@ -44,7 +44,7 @@ export class PhoneBinder {
     this.titles = new PhoneTitles(deps);
   }
 
-  /** Returns the topic's session, binding it if it can be told apart now. `unbound` are all topics that wait for theirs. */
+  /** Returns the topic's session, binding it if it can be told apart now. `unbound` are the topics that may wait for the same. */
   async findSession(topic: UnboundTopic, unbound: UnboundTopic[]): Promise<Conversation | undefined> {
     const { local, sessionMap, signal } = this.#deps;
     const [opening] = topic.prompts;

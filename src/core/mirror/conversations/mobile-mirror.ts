@@ -14,6 +14,7 @@ const MOBILE_MIRROR_CONV_CACHE_TTL_MS = 60_000;
 const UNRESOLVED_RETRY_DELAYS_MS = [200, 500, 1000, 2000, 4000];
 /** An agent that is starting or busy saves a session late. */
 const BIND_RETRY_DELAYS_MS = [400, 900, 1800, 3200, 6000, 12_000, 24_000, 48_000];
+const BIND_RETRY_MS = BIND_RETRY_DELAYS_MS.reduce((sum, ms) => sum + ms);
 /** An answer may stream for minutes before its session is saved, and each try asks the agent for its sessions. */
 const SIGNAL_RETRY_MS = 500;
 const MAX_PENDING_BINDS = 100;
@@ -31,6 +32,8 @@ export interface MobileMirrorDeps extends MirrorContext {
 }
 
 interface PendingPhoneBind extends UnboundTopic {
+  /** When the phone last asked in it. */
+  askedMs: number;
   /** Signals that arrive earlier don't look for the session. */
   nextTryMs: number;
   buffered: MobileMirrorSignal[];
@@ -183,12 +186,16 @@ export class MobileMirror {
     const { convId, kind } = signal;
     const known = this.#pendingBinds.get(convId);
     if (kind !== 'user') return known;
-    if (known) known.prompts.push(signal);
-    return known ?? { prompts: [signal], sinceMs: Date.now(), nextTryMs: 0, buffered: [] };
+    const askedMs = Date.now();
+    if (!known) return { prompts: [signal], sinceMs: askedMs, askedMs, nextTryMs: 0, buffered: [] };
+    known.prompts.push(signal);
+    return Object.assign(known, { askedMs });
   }
 
   #findSession(topic: PendingPhoneBind): Promise<Conversation | undefined> {
-    return this.#deps.binder.findSession(topic, [...this.#pendingBinds.values()]);
+    // What was asked long before this topic began, and was perhaps refused, isn't the question of a new session.
+    const mayBeRival = ({ askedMs }: PendingPhoneBind) => askedMs > topic.sinceMs - BIND_RETRY_MS;
+    return this.#deps.binder.findSession(topic, [...this.#pendingBinds.values()].filter(mayBeRival));
   }
 
   #awaitSession(topic: PendingPhoneBind, taskId: string): void {
