@@ -217,8 +217,7 @@ export class EmbeddedBrowser {
       args: [
         '--no-startup-window',
         `--force-device-scale-factor=${await scaleFactor()}`,
-        // A page that returns from this cache reports neither its load nor its title.
-        '--disable-features=BackForwardCache,IsolateSandboxedIframes',
+        '--disable-features=IsolateSandboxedIframes',
       ],
       onCrash,
     });

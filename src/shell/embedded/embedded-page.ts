@@ -23,6 +23,7 @@ import {
   HELPER_WORLD,
   type HelperReport,
   INTERRUPTIBLE_DIALOGS,
+  LASTING_FILES,
   NO_HIDDEN_DIALOGS,
   PAGE_HELPER,
 } from './page-helper.ts';
@@ -91,6 +92,10 @@ export class EmbeddedPage {
   #hasFocus = false;
   /** What pauses now. */
   #requests: Protocol.Fetch.EnableRequest = MAIN_REQUESTS;
+  /** The same for each document, which may come back. */
+  readonly #requestsOf = new Map<string, Protocol.Fetch.EnableRequest>();
+  /** Runs while it is uncertain whether the present document keeps to the agent's limits. */
+  #departure = Promise.resolve();
   /** The origin of the requested document if it is nobody's work but its site's. */
   #nextFreeOrigin: string | undefined;
   /** Whether the user has chosen the next document themselves, and not by a link. */
@@ -183,7 +188,7 @@ export class EmbeddedPage {
     const { session } = target;
     this.#reportLoading();
     this.#followLinks();
-    this.#navigation.onNavigated((url) => this.#noteArrival(url));
+    this.#navigation.onNavigated((url, isBack) => this.#noteArrival(url, isBack));
     session.on('Runtime.bindingCalled', ({ name, payload }) => {
       if (name !== HOST_BINDING) return;
       const [channel, text] = JSON.parse(payload) as [string, string];
@@ -238,7 +243,7 @@ export class EmbeddedPage {
       session.send('Runtime.addBinding', { name: HELPER_REPORT, executionContextName: HELPER_WORLD }),
       session.send('Page.addScriptToEvaluateOnNewDocument', { source: PAGE_HELPER, worldName: HELPER_WORLD }),
       session.send('Page.addScriptToEvaluateOnNewDocument', {
-        source: INTERRUPTIBLE_DIALOGS + NO_HIDDEN_DIALOGS + REPORTED_PICKERS + REPORTED_COPIES,
+        source: INTERRUPTIBLE_DIALOGS + NO_HIDDEN_DIALOGS + LASTING_FILES + REPORTED_PICKERS + REPORTED_COPIES,
       }),
       this.#confinement.setUpFrame(session),
     ]);
@@ -336,6 +341,16 @@ export class EmbeddedPage {
     });
   }
 
+  /** Opens a file that the page has made. Only the page itself can do so, and no request pauses. */
+  async #openFile(url: string): Promise<void> {
+    if (this.#userTexts.size > 0 && !(await this.#dialogs.askToLeave())) return;
+    const address = JSON.stringify(url);
+    // The page may have given the file up meanwhile.
+    await evaluate(this.#deps.target.session, {
+      expression: `fetch(${address}).then(() => location.assign(${address}))`,
+    });
+  }
+
   #noteRefusal(refused: PageRefusal): void {
     for (const listener of this.#refusalListeners) listener(refused);
   }
@@ -389,7 +404,8 @@ export class EmbeddedPage {
     const decide = (url: string) => browsing.resolveWindowOpen(url, this.#navigation.url);
     const load = (url: string) => {
       this.#isUnexpected = true;
-      this.#load(url);
+      if (url.startsWith('blob:')) this.#openFile(url).catch(() => undefined);
+      else this.#load(url);
     };
     redirectPopups(target, { decide, load, setUp: (session) => this.#confinement.setUpPopup(session) });
     target.session.on('Page.frameRequestedNavigation', ({ frameId, reason }) => {
@@ -450,15 +466,36 @@ export class EmbeddedPage {
   }
 
   /** Only the arrival counts: a page could go on after a navigation that fails, or put a page of its own in its place. */
-  #noteArrival(url: string): void {
-    if (new URL(url).origin !== this.#nextFreeOrigin) return;
-    this.#confinement.end();
-    if (this.#requests !== MAIN_REQUESTS) this.#pause(MAIN_REQUESTS).catch(() => undefined);
+  #noteArrival(url: string, isBack: boolean): void {
+    const { documentId } = this.#navigation;
+    const { origin } = new URL(url);
+    const known = isBack ? this.#requestsOf.get(documentId) : undefined;
+    const requests = known ?? (origin === this.#nextFreeOrigin ? MAIN_REQUESTS : this.#requests);
+    this.#requestsOf.set(documentId, requests);
+    if (isBack) {
+      // The user may have written something in it.
+      this.#isUsed = true;
+      this.#screencast.showSettled();
+    }
+    if (requests !== this.#requests) this.#departure = this.#change(requests, origin).catch(() => undefined);
+  }
+
+  async #change(requests: Protocol.Fetch.EnableRequest, origin: string): Promise<void> {
+    if (this.#requests === ALL_REQUESTS && (await this.#deps.agentRequests.areLimited())) {
+      const { session } = this.#deps.target;
+      // It also forgets the page that was left, which could otherwise come back and send something before it is noticed.
+      await session.send('Network.clearBrowserCache');
+      const { entries, currentIndex } = await session.send('Page.getNavigationHistory');
+      if (new URL(entries[currentIndex]!.url).origin !== origin) return;
+    }
+    if (requests === MAIN_REQUESTS) this.#confinement.end();
+    this.#pause(requests).catch(() => undefined);
   }
 
   /** Chooses which requests pause from now on. */
   async #pause(requests: Protocol.Fetch.EnableRequest): Promise<void> {
     this.#requests = requests;
+    if (requests === OPERATED_REQUESTS) this.#requestsOf.set(this.#navigation.documentId, requests);
     // A frame may be gone.
     for (const { session } of this.#frames.foreign) session.send('Fetch.enable', requests).catch(() => undefined);
     await this.#deps.target.session.send('Fetch.enable', requests);
@@ -469,6 +506,7 @@ export class EmbeddedPage {
     { request, resourceType }: Protocol.Fetch.RequestPausedEvent,
     isMainFrame: boolean,
   ): Promise<boolean> {
+    await this.#departure;
     const isFromWork = this.#requests === ALL_REQUESTS && !(isMainFrame && this.#isUsersChoice);
     const isOperated = resourceType === 'Document' ? this.#isAgentsTurn : this.#requests === OPERATED_REQUESTS;
     const isAgents = isFromWork || isOperated;

@@ -14,12 +14,13 @@ const HISTORY_INTERVAL_MS = 200;
 export class PageNavigation {
   readonly #session: DevToolsSession;
   readonly #emit: (event: EmbeddedEvent) => void;
-  readonly #listeners: ((url: string) => void)[] = [];
+  readonly #listeners: ((url: string, isBack: boolean) => void)[] = [];
   readonly #parsed = new Occurrence();
   readonly #stopped = new Occurrence();
   readonly firstDocument = this.#parsed.next();
   firstUrl = '';
   url = '';
+  documentId = '';
   /** What the present document has loaded, as far as requests are reported. */
   #contents = new Set<string>();
   /** The same since the last request for a document. */
@@ -36,14 +37,16 @@ export class PageNavigation {
   constructor({ session, targetId }: Target, emit: (event: EmbeddedEvent) => void) {
     this.#session = session;
     this.#emit = emit;
-    session.on('Page.frameNavigated', ({ frame }) => {
+    session.on('Page.frameNavigated', ({ frame, type }) => {
       if (frame.id !== targetId || !this.hasStarted) return;
       const url = frame.unreachableUrl ?? frame.url + (frame.urlFragment ?? '');
       // A blank page, or one from a service worker, arrives without a request.
       if (!this.#isPending && !frame.unreachableUrl) this.noteStart({ url, method: 'GET' });
       this.#isPending = this.#isLoaded = false;
       this.#documents += 1;
-      this.#contents = new Set([url, ...this.#nextContents]);
+      // A file that a page has made can contain what the page has read.
+      const source = url.startsWith('blob:') ? this.#contents : [];
+      this.#contents = new Set([url, ...source, ...this.#nextContents]);
       this.#meta = { title: '', icons: [] };
       this.#emit({ type: 'document', wasPosted: this.#isPosted });
       this.#arrive(url);
@@ -51,7 +54,12 @@ export class PageNavigation {
       if (frame.unreachableUrl && !this.#hasFailed) {
         this.#emit({ type: 'fail', errorDescription: 'ERR_HTTP_RESPONSE_CODE_FAILURE', isMainFrame: true, url });
       }
-      for (const listener of this.#listeners) listener(url);
+      this.documentId = frame.loaderId;
+      const isBack = type === 'BackForwardCacheRestore';
+      for (const listener of this.#listeners) listener(url, isBack);
+      if (!isBack) return;
+      this.#emit({ type: 'stop' });
+      this.#stop();
     });
     session.on('Page.navigatedWithinDocument', ({ frameId, url }) => frameId === targetId && this.#arrive(url));
     session.on('Page.domContentEventFired', () => this.url && this.#parsed.happen());
@@ -80,7 +88,8 @@ export class PageNavigation {
     return [...this.#contents].filter((url) => url.startsWith('file:'));
   }
 
-  onNavigated(listener: (url: string) => void): void {
+  /** `isBack` is set if the browser has kept the document as it was left. It then comes back without a request. */
+  onNavigated(listener: (url: string, isBack: boolean) => void): void {
     this.#listeners.push(listener);
   }
 

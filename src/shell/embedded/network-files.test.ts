@@ -289,3 +289,50 @@ test('a page keeps to the limits until one of another site has arrived, which is
   navigate(`${other}/other`);
   await vi.waitFor(() => expect(visited).toEqual(expect.arrayContaining(['/free', '/function'])), options);
 });
+
+test.each([0, 300])(
+  'a page still keeps to the limits when the next one leads back to it after %s ms',
+  async (pause) => {
+    const { browser } = await openPage();
+    const visited: string[] = [];
+    const site = createServer(({ url }, response) => {
+      visited.push(url!);
+      response.setHeader('content-type', 'text/html');
+      response.end(pages[url!]);
+    });
+    await once(site.listen(0), 'listening');
+    onTestFinished(() => void site.close());
+    const { port } = site.address() as AddressInfo;
+    const open = `http://127.0.0.1:${port}`;
+    const away = `http://localhost:${port}`;
+    const other = `http://[::ffff:127.0.0.1]:${port}`;
+    const pages: Record<string, string> = {
+      '/': `<script>
+      const send = () => {
+        fetch('${away}/sent', { mode: 'no-cors' }).catch(() => undefined);
+        fetch('/works');
+      };
+      addEventListener('pageshow', () => {
+        if (sessionStorage.left) setInterval(send, 10);
+        else setTimeout(() => (location.href = '${other}/back'), 200);
+        sessionStorage.left = 1;
+      });
+    </script>`,
+      '/back': `<script>${pause ? `setTimeout(() => history.back(), ${pause})` : 'history.back()'}</script>`,
+    };
+    browser.limitAgent({
+      isOpening: () => false,
+      isAllowed: async (url) => !url.startsWith(away),
+      areLimited: async () => true,
+    });
+    const page = await vi.waitUntil(() => browser.pageById(1), options);
+    await page.load(open);
+    await vi.waitFor(() => expect(visited).toContain('/back'), options);
+    const left = visited.indexOf('/back');
+    await vi.waitFor(
+      () => expect(visited.slice(left).filter((path) => path === '/works').length).toBeGreaterThan(20),
+      options,
+    );
+    expect(visited).not.toContain('/sent');
+  },
+);

@@ -96,6 +96,14 @@ export const PAGE_HELPER = `{
     const changes = { subtree: true, childList: true, characterData: true, attributeFilter: ['href'] };
     if (document.head) new MutationObserver(reportMetaSoon).observe(document.head, changes);
   }, true);
+  // The browser keeps pages that were left. Their return is reported only after this event.
+  addEventListener('pageshow', ({ persisted }) => {
+    if (persisted) setTimeout(() => {
+      meta = '';
+      if (window === top) reportMeta();
+      if ([...entries].some(hasText)) emit({ type: 'edited', isText: [...texts].some(hasText), frame });
+    });
+  });
   ${FILE_DROPS}
   ${FIELD_PICKER}
   ${PAGE_COPIES}
@@ -108,6 +116,11 @@ export const PAGE_HELPER = `{
 export const INTERRUPTIBLE_DIALOGS = `for (const name of ['alert', 'confirm', 'prompt']) {
   window[name] = new Proxy(window[name], { apply: (...call) => Reflect.apply(...call) });
 }`;
+
+/** Runs in the page's own world. Pages often open a file in a new window and give it up at once, and it is opened later. */
+export const LASTING_FILES = `URL.revokeObjectURL = new Proxy(URL.revokeObjectURL, {
+  apply: (...call) => void setTimeout(() => Reflect.apply(...call), 1000),
+});`;
 
 /**
  * Runs in the page's own world. The browser would wait in dialogs that nobody sees, and the page would take no more

@@ -7,6 +7,7 @@ import { resolvePreviewWindowOpenRequest } from './preview-partition.ts';
 
 test.each([
   ['https://b.test/', 'https://a.test/', 'navigate'],
+  ['blob:https://a.test/1', 'https://a.test/', 'navigate'],
   ['about:blank', 'https://a.test/', 'follow-popup'],
   ['file:///b.html', 'file:///a.html', 'navigate'],
   ['file:///etc/passwd', 'https://a.test/', 'deny'],

@@ -10,7 +10,8 @@ const PREVIEW_LINK_SHIM_SOURCE = `{
   const follow = (event) => {
     const link = event.composedPath().find((node) => node.matches?.('a[href], area[href]'));
     if (!link || event.button > 1 || event.defaultPrevented) return;
-    if (opensWindow(link)) {
+    // Such a file is opened like a window's, which asks before it replaces what the user has written.
+    if (opensWindow(link) && link.protocol !== 'blob:') {
       const target = link.getAttribute('target') ?? '';
       link.setAttribute('target', '_self');
       setTimeout(() => link.setAttribute('target', target));
@@ -31,7 +32,7 @@ const isBlank = (url: string) => url === '' || url === 'about:blank';
 export function resolvePreviewWindowOpenRequest(url: string, openerUrl: string): WindowOpenDecision {
   if (isBlank(url)) return { kind: 'follow-popup' };
   const isLocal = [url, openerUrl].every((each) => /^file:/i.test(each));
-  return isLocal || /^https?:/i.test(url) ? { kind: 'navigate', url } : { kind: 'deny' };
+  return isLocal || /^(?:https?|blob):/i.test(url) ? { kind: 'navigate', url } : { kind: 'deny' };
 }
 
 /** A partition of the in-app browser. Its pages can go anywhere, and get no way to message the application. */

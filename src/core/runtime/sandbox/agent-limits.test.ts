@@ -114,6 +114,7 @@ test.each<[string, boolean, string[], string[], string?]>([
   ['about:blank', true, [], []],
   ['file:///c/page.html', true, [], []],
   ['https://www.A.cn./', false, [], ['a.cn'], '禁止助手访问'],
+  ['blob:https://a.cn/1', false, [], ['a.cn'], '禁止助手访问'],
   ['https://ba.cn/', false, [], ['a.cn']],
   ['https://www.a.cn/', false, ['*.a.cn'], ['www.a.cn'], '禁止助手访问'],
   ['https://www.a.cn/', false, ['*.a.cn'], []],

@@ -48,7 +48,8 @@ export class AgentLimits {
   /** Throws a `ToolError` if the agent may not reach the URL's host. */
   async requireHost(url: string): Promise<void> {
     const { enabled, network } = await this.#deps.sandbox();
-    const host = URL.parse(url)?.hostname;
+    // A file that a page has made belongs to the page's site.
+    const host = URL.parse(url.replace(/^blob:/i, ''))?.hostname;
     const rule = enabled && host && findNetworkRule(network, host);
     if (rule === 'disableAll') refuse(`${PAGE}已为助手断开网络，不能访问 ${host}`);
     if (rule === 'blockedDomains') refuse(`${PAGE}禁止助手访问 ${host}`);

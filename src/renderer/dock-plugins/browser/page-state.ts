@@ -53,7 +53,13 @@ export function readableUrl(url: string): string {
   });
 }
 
-const siteLabel = (url: string) => (URL.canParse(url) && new URL(url).host) || fileNameFromPath(readableUrl(url));
+/** A page can make a file and open it. Nobody else can, and it ends with the page. */
+const isOwnFile = (url: string) => url.startsWith('blob:');
+
+function siteLabel(url: string): string {
+  const source = isOwnFile(url) ? new URL(url).origin : url;
+  return (URL.canParse(source) && new URL(source).host) || fileNameFromPath(readableUrl(url));
+}
 
 /** Returns what an event of the page changes in the pane and in the dock's tab. */
 export function readPageEvent(
@@ -66,7 +72,11 @@ export function readPageEvent(
     case 'document':
       return { state: { wasPosted: event.wasPosted, dialog: undefined } };
     case 'navigated':
-      return { state: { url: event.url, isDownload: false }, meta: { url: event.url } };
+      // The tab opens again with the page that has made the file.
+      return {
+        state: { url: event.url, isDownload: false },
+        meta: isOwnFile(event.url) ? undefined : { url: event.url },
+      };
     case 'stayed':
       return { state: { url: event.url }, meta: { url: event.url } };
     case 'history':
