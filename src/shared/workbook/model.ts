@@ -105,6 +105,8 @@ export interface Workbook {
   date1904: boolean;
   /** The results in the file may be old. Only those that were computed since are in the cells. */
   needsCalculation: boolean;
+  /** Circular references are computed until their results hardly change, which the engine doesn't do. */
+  iterates: boolean;
   /** Returns the file's own copies of cells in other workbooks. */
   readLinkedSheets(): LinkedSheet[];
   themeXml: string | undefined;

@@ -122,6 +122,12 @@ test('a newer function without its prefix is an error, as in other programs', as
   expect((await parse([{ rows }])).texts).toEqual(['#NAME?', '#NAME?', '4', '4', '3', '4']);
 });
 
+test('a circular reference is 0, unless it is to be computed in steps', async () => {
+  const rows = [['=A1/2+10', '=A1+1']];
+  expect((await parse([{ rows }])).texts[0]).toBe('0');
+  expect((await parse([{ rows }], { head: '<calcPr iterate="1"/>' })).texts).toEqual(['=A1/2+10', '=A1+1']);
+});
+
 test('a number comes along if its text shows only a part of it', async () => {
   const rows = [['<c s="1"><v>1234.5678</v></c>', '<c s="1"><v>1200</v></c>', '<c s="2"><v>46143.5</v></c>']];
   const { cells } = await parse([{ rows }], {

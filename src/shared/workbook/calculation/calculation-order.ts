@@ -22,7 +22,7 @@ interface DependencySearch {
  *
  * Neither an unknown formula nor any that reads its cell is computed.
  */
-export function orderWithoutLinks(services: Injector, isUnknown: (formula: string) => boolean): void {
+export function orderWithoutLinks(services: Injector, isUnknown: IsUnknown): void {
   const search = services.get(IFormulaDependencyGenerator) as unknown as DependencySearch;
   const runtime = services.get(IFormulaRuntimeService);
   const foundRanges = new Map<IFormulaDependencyTree, IUnitRange[]>();
@@ -38,11 +38,10 @@ export function orderWithoutLinks(services: Injector, isUnknown: (formula: strin
   search._getUpdateTreeListAndMakeDependency = () => {
     const formulas = Array.from(search._dependencyTreeCache.values(), (tree) => ({
       tree,
-      isUnknown: isUnknown(tree.formula),
       ranges: [...tree.rangeList, ...(foundRanges.get(tree) ?? [])],
     }));
     foundRanges.clear();
-    ordered = orderFormulas(formulas, new Set(findChanged()));
+    ordered = orderFormulas(formulas, new Set(findChanged()), isUnknown);
     // Leaves the engine nothing to link.
     return [];
   };
@@ -63,12 +62,14 @@ export function orderWithoutLinks(services: Injector, isUnknown: (formula: strin
 }
 /* oxlint-enable no-underscore-dangle */
 
+/** Tells which formulas to leave without a result. */
+export type IsUnknown = (formula: string, isCircular: boolean) => boolean;
+
 /** Positions in a list of formulas. */
 type Span = readonly [start: number, end: number];
 
 interface Formula {
   tree: IFormulaDependencyTree;
-  isUnknown: boolean;
   place: Place;
   position: number;
   /** The formulas that it reads. */
@@ -92,16 +93,17 @@ const UNCHANGED = TO_COMPUTE + 1;
  * and `FormulaList` finds the next one to visit there.
  */
 function orderFormulas(
-  sources: { tree: IFormulaDependencyTree; isUnknown: boolean; ranges: IUnitRange[] }[],
+  sources: { tree: IFormulaDependencyTree; ranges: IUnitRange[] }[],
   changed: ReadonlySet<IFormulaDependencyTree>,
+  isUnknown: IsUnknown,
 ): IFormulaDependencyTree[] {
   const sheets = new Map<string, number>();
-  const formulas = sources.map(({ tree, isUnknown }): Formula => {
+  const formulas = sources.map(({ tree }): Formula => {
     const key = `${tree.unitId}/${tree.subUnitId}`;
     if (!sheets.has(key)) sheets.set(key, sheets.size);
     // Those of conditional formats and the like are in no cell.
     const place: Place = [tree.formulaId ? -1 : sheets.get(key)!, tree.column, tree.row];
-    return { tree, isUnknown, place, position: 0, reads: [], mark: UNVISITED, lowest: 0 };
+    return { tree, place, position: 0, reads: [], mark: UNVISITED, lowest: 0 };
   });
   const list = new FormulaList(formulas);
   for (const [index, { ranges }] of sources.entries()) {
@@ -123,18 +125,18 @@ function orderFormulas(
     unfinished.push(formula);
   };
   const finish = (group: Formula[]) => {
+    const [{ tree: first, reads: firstReads, position }] = group as [Formula];
+    const isCircular = group.length > 1 || firstReads.some(([start, end]) => position >= start && position < end);
     for (const formula of group) list.mark(formula, UNCHANGED);
     const isReading = (mark: number) => group.some(({ reads }) => list.lowest(reads)?.mark === mark);
-    if (group.some(({ isUnknown }) => isUnknown) || isReading(UNKNOWN)) {
+    if (group.some(({ tree }) => isUnknown(tree.formula, isCircular)) || isReading(UNKNOWN)) {
       for (const formula of group) list.mark(formula, UNKNOWN);
       return;
     }
     if (!group.some(({ tree }) => changed.has(tree)) && !isReading(TO_COMPUTE)) return;
-    const [{ tree, reads, position }] = group as [Formula];
-    const isCircular = group.length > 1 || reads.some(([start, end]) => position >= start && position < end);
     for (const formula of group) {
       list.mark(formula, TO_COMPUTE);
-      formula.tree.cycleGroup = isCircular ? String(tree.treeId) : undefined;
+      formula.tree.cycleGroup = isCircular ? String(first.treeId) : undefined;
       ordered.push(formula.tree);
     }
   };

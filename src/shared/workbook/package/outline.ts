@@ -32,6 +32,7 @@ export interface WorkbookOutline {
   date1904: boolean;
   /** The program that opens the file calculates it anew, since its results may be missing or old. */
   needsCalculation: boolean;
+  iterates: boolean;
   /** The parts with copies of cells from other workbooks. Formulas name the first one "[1]". */
   links: string[];
   partPath(kind: 'styles' | 'sharedStrings' | 'theme'): string;
@@ -94,6 +95,7 @@ export function resolveWorkbookSheets(archive: OfficeArchive): WorkbookOutline {
     names: names.map(({ tab, ...name }) => ({ ...name, scope: tab && (tabs[Number(tab)]?.name ?? '') })),
     date1904,
     needsCalculation: isXmlTrue(calculation.fullCalcOnLoad) || (isFromEarlier && !isCalculated),
+    iterates: isXmlTrue(calculation.iterate),
     links,
     partPath: (kind) => relationships.find((part) => isRelationship(part, kind))?.target ?? `xl/${kind}.xml`,
   };
