@@ -110,6 +110,7 @@ test.each([
   ['-"12"+5%%', -11.9995],
   ['ROWS(A:A)+COLUMNS(A:C)', 1_048_579],
   ['MINA(S2!C2:C5)', 5],
+  ['AVERAGEA(S2!C2:C3,S2!G2)', 10],
   ['IFERROR(S2!C5,"")&""', ''],
   ['DSUM(S2!A1:C5,"数量",S2!E1:E2)', 35],
   ['DCOUNT(S2!A1:F5,"数量",S2!F1:F2)', 1],

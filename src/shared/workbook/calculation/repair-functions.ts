@@ -177,6 +177,7 @@ export function repairFunctions(services: Injector): void {
   wrap('DATEDIF DAY DAYS EDATE EOMONTH MONTH NETWORKDAYS WEEKDAY WEEKNUM WORKDAY YEAR', withTextsAsNumbers);
   wrap('TEXT', withCellFormats);
   wrap('MAXA MINA', withoutBlanks);
+  wrap('AVERAGEA MAXA MINA STDEVA STDEVPA VARA VARPA', withTextsAsZeros);
   measureWithoutReading(functions.getExecutor('COUNTBLANK')!);
   wrap('COUNTBLANK COUNTIF COUNTIFS', withUnusedRows);
   // The grid would take the missing argument of `LINEST(A1:A9,B1:B9,,TRUE)` for FALSE.
@@ -387,6 +388,13 @@ const withCellFormats =
     };
     return value!.isArray() ? (value as ArrayValueObject).map(write) : write(value!);
   };
+
+/** The grid would count the text "12" or "2026-3-1" from a cell as a number. */
+const withTextsAsZeros = (calculate: Calculate): Calculate => {
+  const read = (item: BaseValueObject) => (item.isString() ? NumberValueObject.create(0) : item);
+  return (...values) =>
+    calculate(...values.map((value) => (value.isArray() ? (value as ArrayValueObject).map(read) : value)));
+};
 
 /** MAXA and MINA would count a blank cell as 0. A copy of another cell in its place changes neither result. */
 const withoutBlanks =
