@@ -86,6 +86,49 @@ test.each<[string, () => Promise<void>]>([
   expect(await input().innerText()).toBe('接着写');
 });
 
+test.each<[string, () => Promise<void>]>([
+  ['a click on 新建任务', () => button('新建任务').click()],
+  ['a click on another task', () => task('第一件事').click()],
+  ['copying an answer', () => page.getByTestId('chat-copy').last().click()],
+  [
+    'Enter on a search result',
+    async () => {
+      await page.keyboard.press('Control+f');
+      await page.getByRole('dialog', { name: '搜索' }).getByRole('textbox').fill('第一件事');
+      await page.getByRole('dialog', { name: '搜索' }).locator('[data-result]').first().waitFor();
+      await page.keyboard.press('Enter');
+    },
+  ],
+  [
+    'Enter in a dialog',
+    async () => {
+      await task('第二件事').click({ button: 'right' });
+      await page.getByRole('menuitem', { name: '重命名' }).click();
+      await page.getByRole('dialog').getByRole('textbox').press('Enter');
+    },
+  ],
+])('an Enter right after %s does not send the draft that waits there', async (_name, act) => {
+  for (const open of [button('新建任务'), task('第一件事'), task('第二件事')]) {
+    await open.click();
+    await input().fill('说这批货我们不');
+  }
+  await act();
+  await page.locator('[data-testid="composer-input"]:focus').waitFor();
+  await page.keyboard.press('Enter');
+  expect(await input().innerText()).toBe('说这批货我们不');
+  await page.keyboard.type('要');
+  expect(await input().innerText()).toContain('要');
+});
+
+test('a message is sent right after its permissions were chosen', async () => {
+  await page.keyboard.type('第三件事');
+  await page.getByTestId('composer-permission').click();
+  await page.getByRole('menuitem', { name: '默认权限' }).click();
+  await page.locator('[data-testid="composer-input"]:focus').waitFor();
+  await page.keyboard.press('Enter');
+  await page.getByTestId('chat-user').filter({ hasText: '第三件事' }).waitFor();
+});
+
 test('who walks through the page by keyboard keeps their place', async () => {
   const focused = () => page.evaluate(() => document.activeElement?.ariaLabel ?? document.activeElement?.textContent);
   await page.keyboard.press('Tab');

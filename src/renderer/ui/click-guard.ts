@@ -4,7 +4,7 @@ import { useEffect, useState } from 'react';
  * New content ignores clicks for this long, since they were aimed at whatever was there before: by a hand that goes from
  * Enter to the mouse, or that clicks again because nothing seems to happen.
  */
-const CLICK_GUARD_MS = 1000;
+export const CLICK_GUARD_MS = 1000;
 
 /** Returns whether the content has only just appeared. Pass a text that identifies it. */
 export function useClickGuard(content: string): boolean {
