@@ -67,6 +67,7 @@ test('the focus goes on to the composer when a button there disappears', async (
     // After a click and after a message, the composer takes the focus a moment later.
     await page.evaluate(() => new Promise((resolve) => requestAnimationFrame(() => setTimeout(resolve))));
     await queued.press('Enter');
+    if (name === '删除') await page.getByRole('dialog').getByRole('button', { name }).press('Enter');
     await page.getByTestId('composer-queue').waitFor({ state: 'detached' });
     await isInComposer();
   }

@@ -3,7 +3,7 @@ import { join } from 'node:path';
 import type { Locator } from 'playwright-core';
 import { afterEach, beforeEach, describe, expect, test } from 'vitest';
 import { computer, fakeProgram, page, setUpJourney } from '../support/journey.ts';
-import { approve, ask, headline } from '../support/person.ts';
+import { approve, ask, headline, startTask } from '../support/person.ts';
 import { processesOf } from '../support/processes.ts';
 
 let folder: string;
@@ -197,6 +197,22 @@ test('a first message rejected by the agent is restored to the composer, with it
   expect(await input().innerText()).toBe('整理照片 拒收');
   await page.getByRole('button', { name: '权限档位：自动批准' }).waitFor();
   await choosePermission('默认权限');
+});
+
+test('a queued message returns to its place if it is let go outside the queue', async () => {
+  await startTask(page, '慢慢说');
+  await page.getByTestId('chat-answer').last().waitFor();
+  for (const text of ['甲', '乙']) await ask(page, text);
+  const queued = page.getByTestId('composer-queued');
+  await queued.nth(1).waitFor();
+  await queued.first().hover();
+  await page.mouse.down();
+  await queued.last().hover();
+  await expect.poll(() => queued.allInnerTexts()).toEqual(['乙', '甲']);
+  await page.getByTestId('chat-answer').last().hover();
+  await page.mouse.up();
+  await expect.poll(() => queued.allInnerTexts()).toEqual(['甲', '乙']);
+  await page.getByTestId('composer-stop').click();
 });
 
 function signalAgent(signal: NodeJS.Signals): void {

@@ -1,5 +1,6 @@
 import { ArrowUp, type LucideIcon, Pencil, X } from 'lucide-react';
 import { useState } from 'react';
+import { cutToWidth } from '#shared/lib/cut-text';
 import { visibleText } from '#shared/lib/visible-text';
 import { cardTitle, type ComposerEntry } from '../chat-model/composer-entry.ts';
 import { hasPendingHitlConfirmation, isRunActive } from '../chat-model/run.ts';
@@ -7,6 +8,7 @@ import { skillDisplayOf } from '../market/market-snapshot.ts';
 import { useAppStore } from '../store/index.ts';
 import { entriesToSend, willQueueGoOn } from '../store/queue.ts';
 import { useAnnouncement } from '../ui/announce.ts';
+import { ConfirmModal } from '../ui/confirm-modal.tsx';
 import { IconButton } from '../ui/icon-button.tsx';
 import { Spinner } from '../ui/spinner.tsx';
 import { useClock } from '../ui/use-clock.ts';
@@ -16,6 +18,7 @@ import styles from './queued-sends.module.css';
 
 /** More than fits in a line. Laying out a whole pasted file would take seconds. */
 const SHOWN_LENGTH = 300;
+const QUOTED_LENGTH = 40;
 
 /** The messages queued while the agent was running. */
 export function QueuedSends({ conversationId }: { conversationId: string }) {
@@ -27,7 +30,8 @@ export function QueuedSends({ conversationId }: { conversationId: string }) {
   const sendQueuedEntryNow = useAppStore((state) => state.sendQueuedEntryNow);
   const removeQueuedSend = useAppStore((state) => state.removeQueuedSend);
   const reorderQueuedSends = useAppStore((state) => state.reorderQueuedSends);
-  const [draggedId, setDraggedId] = useState<string>();
+  const [dragged, setDragged] = useState<{ id: string; formerOrder: string[] }>();
+  const [removedId, setRemovedId] = useState<string>();
   // Another device may fall silent, and nothing in the store changes then.
   useClock(isNext && !isAtWork);
 
@@ -37,13 +41,21 @@ export function QueuedSends({ conversationId }: { conversationId: string }) {
   useAnnouncement(entries && !preparingId && queueState);
   if (!entries) return null;
 
+  const order = entries.map(({ id }) => id);
   function moveDragged(position: number): void {
-    if (!draggedId) return;
-    const others = entries!.map(({ id }) => id).filter((id) => id !== draggedId);
-    reorderQueuedSends(conversationId, others.toSpliced(position, 0, draggedId));
+    if (!dragged) return;
+    const others = order.filter((id) => id !== dragged.id);
+    reorderQueuedSends(conversationId, others.toSpliced(position, 0, dragged.id));
+  }
+
+  function endDrag({ dropEffect }: DataTransfer): void {
+    // The message was let go outside the list.
+    if (dragged && dropEffect === 'none') reorderQueuedSends(conversationId, dragged.formerOrder);
+    setDragged(undefined);
   }
 
   const isUploading = entries.some(({ id, files = [] }) => id === preparingId && files.length > 0);
+  const removed = entries.find(({ id }) => id === removedId);
   const preparingState = isUploading ? '附件上传完成后自动发送' : '准备好后自动发送';
   return (
     <section className={styles.queue} aria-label="排队的消息" data-testid="composer-queue">
@@ -54,12 +66,13 @@ export function QueuedSends({ conversationId }: { conversationId: string }) {
             key={entry.id}
             className={styles.entry}
             draggable={entries.length > 1}
-            data-dragged={entry.id === draggedId}
+            data-dragged={entry.id === dragged?.id}
             data-testid="composer-queued"
-            onDragStart={() => setDraggedId(entry.id)}
+            onDragStart={() => setDragged({ id: entry.id, formerOrder: order })}
             onDragEnter={() => moveDragged(position)}
-            onDragOver={(event) => draggedId && event.preventDefault()}
-            onDragEnd={() => setDraggedId(undefined)}
+            onDragOver={(event) => dragged && event.preventDefault()}
+            onDrop={(event) => dragged && event.preventDefault()}
+            onDragEnd={(event) => endDrag(event.dataTransfer)}
           >
             <EntryText entry={entry} />
             {entry.id === preparingId ? (
@@ -75,26 +88,41 @@ export function QueuedSends({ conversationId }: { conversationId: string }) {
                   onClick={() => sendQueuedEntryNow(conversationId, entry.id)}
                 />
                 <EntryButton icon={Pencil} label="取回编辑" onClick={() => restoreQueuedEntry(entry)} />
-                <EntryButton icon={X} label="删除" onClick={() => removeQueuedSend(conversationId, entry.id)} />
+                <IconButton icon={X} label="删除" onClick={() => setRemovedId(entry.id)} />
               </>
             )}
           </li>
         ))}
       </ul>
+      {removed && (
+        <ConfirmModal
+          danger
+          title="删除排队的消息？"
+          desc={`「${cutToWidth(inOneLine(titleOf(removed)), QUOTED_LENGTH)}」删除后无法恢复。`}
+          confirmText="删除"
+          onConfirm={() => {
+            removeQueuedSend(conversationId, removed.id);
+            requestAnimationFrame(focusComposer);
+          }}
+          onClose={() => setRemovedId(undefined)}
+        />
+      )}
     </section>
   );
 }
 
+function titleOf(entry: ComposerEntry): string {
+  const text = entry.text.slice(0, SHOWN_LENGTH);
+  return visibleText(cardTitle({ ...entry, text, skillNames: entry.skillNames?.map(skillDisplayOf) }));
+}
+
+const inOneLine = (title: string) => title.replace('\n———\n', ' · ');
+
 function EntryText({ entry }: { entry: ComposerEntry }) {
-  const shown = {
-    ...entry,
-    text: entry.text.slice(0, SHOWN_LENGTH),
-    skillNames: entry.skillNames?.map(skillDisplayOf),
-  };
-  const title = visibleText(cardTitle(shown));
+  const title = titleOf(entry);
   return (
     <span className={styles.text} title={title}>
-      {title.replace('\n———\n', ' · ')}
+      {inOneLine(title)}
     </span>
   );
 }
