@@ -143,6 +143,7 @@ test('quick clicks remove one domain each, and nothing else', async () => {
   await list('允许访问的域名').waitFor({ state: 'detached' });
   expect(await list('禁止访问的域名').getByRole('listitem').count()).toBe(3);
   await dialog('设置').getByRole('button', { name: '关闭', exact: true }).click();
+  await page.getByText('沙箱设置的更改还没有保存').waitFor();
 });
 
 test('quick clicks on the mode all count', async () => {

@@ -67,6 +67,15 @@ test('a vote persists, and a downvote opens the feedback form', async () => {
   await button('没有帮助').click();
   await page.getByText('反馈服务暂时无法处理请求（HTTP 400）').waitFor();
   await button('回答不准确').click();
+  const written = page.getByRole('textbox', { name: '反馈内容' });
+  await written.fill('缺少第三季度');
+  for (const leave of [() => page.goBack(), () => page.evaluate('void zarn.window.close()')]) {
+    await leave();
+    const question = page.getByRole('dialog', { name: '放弃修改？' });
+    await question.getByText('「填写的内容」').waitFor();
+    await question.getByRole('button', { name: '取消' }).click();
+    expect(await written.inputValue()).toBe('缺少第三季度');
+  }
   control.failNext[`${FEEDBACK_PATHS.files}FB2/log`] = 403;
   await button('提交').click();
   await button('完成').click();

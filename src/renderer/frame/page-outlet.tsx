@@ -1,9 +1,10 @@
 import { useState } from 'react';
 import { useLocation, useNavigate, useOutlet } from 'react-router-dom';
 import { useShallow } from 'zustand/react/shallow';
-import { isPageTab } from '../dock/pane.ts';
+import { isPageTab, PAGE_TAB_PREFIX } from '../dock/pane.ts';
 import { UnsavedDialog } from '../dock/view/unsaved-dialog.tsx';
 import { useUnsavedTabs } from '../store/unsaved-tabs.ts';
+import { FormIdPrefix } from '../store/use-discard-question.tsx';
 
 /** Shows the current route's page. One with unsaved tabs of its own stays until the user has decided about them. */
 export function PageOutlet() {
@@ -16,7 +17,7 @@ export function PageOutlet() {
   if (isLeaving && !isHeld) setShown(current);
   return (
     <>
-      {isHeld ? shown.outlet : current.outlet}
+      <FormIdPrefix value={PAGE_TAB_PREFIX}>{isHeld ? shown.outlet : current.outlet}</FormIdPrefix>
       {isHeld && (
         <UnsavedDialog
           tabIds={unsavedIds}

@@ -116,6 +116,10 @@ export const dict = {
     'zh-CN': '限制助手能访问的文件夹和网络，保存后生效',
     'en-US': 'Limits the folders and network that the agent can reach, once saved',
   },
+  'sandbox.unsaved': {
+    'zh-CN': '沙箱设置的更改还没有保存，尚未生效',
+    'en-US': 'The changes to the sandbox are not saved, so they have no effect yet',
+  },
   'sandbox.disableAll': { 'zh-CN': '断开网络', 'en-US': 'No network' },
   'sandbox.disableAll.hint': {
     'zh-CN': '助手的工具不能访问任何网络',
