@@ -42,6 +42,8 @@ test('a draft is polished and restored, and kept when polishing fails or is over
   control.auxStatus = undefined;
   await button('润色').click();
   await expect.poll(() => composer().textContent()).toBe('请帮我：写个周报');
+  await button('新建任务').click();
+  await taskRow('建议标题二').click();
   await button('撤销润色').click();
   await expect.poll(() => composer().textContent()).toBe('写个周报');
 

@@ -20,6 +20,9 @@ type Polish =
 
 const IDLE: Polish = { phase: 'idle' };
 
+/** The last result. The user may look at another task before they take it back. */
+let last: { draftKey: string; polish: Polish } | undefined;
+
 /** The files that the new text still names keep their places in it. */
 function withPolishedText(draft: ComposerDraft, text: string): ComposerDraft {
   const { chips } = withText(draft, text);
@@ -30,7 +33,7 @@ function withPolishedText(draft: ComposerDraft, text: string): ComposerDraft {
 /** Rewrites the draft with the model. Editing or sending the draft cancels that, and ends the offer to undo it. */
 export function usePolish(conversationId: string | undefined, showError: (text: string) => void) {
   const draftKey = composerDraftKey(conversationId);
-  const [polish, setPolish] = useState<Polish>(IDLE);
+  const [polish, setPolish] = useState<Polish>(() => (last?.draftKey === draftKey ? last.polish : IDLE));
   const isOutdated = useAppStore(({ composerDrafts }) => {
     const { text, chips } = composerDrafts[draftKey] ?? EMPTY_DRAFT;
     return polish.phase !== 'idle' && (text !== polish.content.text || chips !== polish.content.chips);
@@ -39,7 +42,8 @@ export function usePolish(conversationId: string | undefined, showError: (text: 
 
   const apply = useEffectEvent((text: string, original: DraftContent) => {
     useAppStore.getState().updateComposerDraft(draftKey, (draft) => withPolishedText(draft, text));
-    setPolish({ phase: 'done', content: draftOf(conversationId), original });
+    last = { draftKey, polish: { phase: 'done', content: draftOf(conversationId), original } };
+    setPolish(last.polish);
   });
   const fail = useEffectEvent((error: unknown) => {
     setPolish(IDLE);
