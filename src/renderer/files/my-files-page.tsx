@@ -66,7 +66,7 @@ export function MyFilesPage() {
       <Search key={`${tab} ${folderId}`} />
       {canWrite && <Button onClick={() => showDialog({ kind: 'new-folder' })}>新建文件夹</Button>}
       {canWrite && (
-        <Button kind="primary" onClick={() => void uploadChosenFiles()}>
+        <Button kind="primary" onClick={() => void uploadChosenFiles()} data-once>
           <ArrowUp />
           上传
         </Button>

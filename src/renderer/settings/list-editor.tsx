@@ -75,7 +75,9 @@ export function PathListEditor({ paths, onChange, ...props }: PathListEditorProp
       onText={setText}
       onEnter={() => add(text)}
     >
-      <Button onClick={() => void choose()}>{t('sandbox.choose')}</Button>
+      <Button onClick={() => void choose()} data-once>
+        {t('sandbox.choose')}
+      </Button>
       {isRefused && <NoticeModal text={t('sandbox.path.refused')} onClose={() => setRefused(false)} />}
     </ListEditor>
   );
