@@ -3,6 +3,7 @@ import { SerialQueue } from '#shared/lib/async';
 import { userSwitch } from '../store/index.ts';
 import { Button } from '../ui/button.tsx';
 import { MessageModal } from '../ui/message-modal.tsx';
+import { useTypingPause } from '../ui/use-typing-pause.ts';
 
 type OverwriteChoice = 'overwrite' | 'save-as';
 
@@ -31,7 +32,8 @@ export function askToOverwrite(title: string, text: string): Promise<OverwriteCh
 
 export function OverwriteQuestion() {
   const question = useQuestion((state) => state.question);
-  if (!question) return null;
+  const mayAsk = useTypingPause(question !== undefined);
+  if (!question || !mayAsk) return null;
   const { title, text, answer } = question;
   return (
     <MessageModal
