@@ -444,6 +444,7 @@ test('an upload that the cloud fails says why and keeps the draft, and sending i
   expect(await input().textContent()).toContain('汇总');
 
   control.isUploadBroken = false;
+  await input().click();
   await press('Enter');
   await page.getByTestId('chat-user').filter({ hasText: '汇总' }).getByText('拖入.txt').waitFor();
 });

@@ -7,8 +7,8 @@ const LAYERS = '[role="dialog"], [role="menu"]';
 const IDLE = 'body, a, [aria-haspopup], button:not([aria-expanded], [role])';
 const ON_CONTROL = `:is(${IDLE}):not(body)`;
 
-/** Where the user clicks to read, scroll and select. Nothing there takes letters. */
-const READING = 'body, [data-testid="chat-list"]';
+/** Where the user clicks to read, scroll and select, also by keyboard. Nothing there takes letters. */
+const READING = '[data-testid="chat-list"], [data-reading]';
 
 /** A space scrolls. */
 function isTyping(event: KeyboardEvent): boolean {
@@ -87,10 +87,14 @@ export function returnFocusAfterClicks(): () => void {
   function onKeyDown(event: KeyboardEvent): void {
     const { key, target } = event;
     if (!(target instanceof Element) || target.closest(LAYERS)) return;
-    // In a busy window, a key may come before the end of a click. A page that is still opening takes the focus itself.
-    if (resting !== undefined) return target.matches('a:not([aria-current])') ? undefined : rest();
-    // After reading an answer or copying from it, which leaves the focus there.
-    if (isByMouse && target.matches(READING) && isTyping(event)) composerField()?.focus();
+    if (resting !== undefined) {
+      // In a busy window, a key may come before the end of a click. A page that is still opening takes the focus itself.
+      if (!target.matches('a:not([aria-current])')) rest();
+      return;
+    }
+    // After reading a text or copying from it, which leaves the focus there.
+    const isReading = target.matches(READING) || (isByMouse && target === document.body);
+    if (isReading && isTyping(event)) composerField()?.focus();
     if (key === 'Tab' || key === 'F6' || (key !== 'Escape' && target.matches(ON_CONTROL))) isByMouse = false;
   }
 
