@@ -86,6 +86,15 @@ test.each<[string, () => Promise<void>]>([
   expect(await input().innerText()).toBe('接着写');
 });
 
+test('after a click in a document, letters go to the message, and other keys scroll the document', async () => {
+  const reading = page.getByTestId('workspace-dock').locator('[data-reading]');
+  await reading.click();
+  await page.keyboard.press('PageDown');
+  expect(await reading.evaluate((element) => element === document.activeElement)).toBe(true);
+  await page.keyboard.type('shorter');
+  expect(await input().innerText()).toBe('shorter');
+});
+
 test.each<[string, () => Promise<void>]>([
   ['a click on 新建任务', () => button('新建任务').click()],
   ['a click on another task', () => task('第一件事').click()],

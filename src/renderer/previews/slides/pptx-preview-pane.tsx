@@ -48,6 +48,7 @@ function Slides({ doc, onPptxShapeApi }: { doc: PptxDocument } & ShapeApiProps) 
       role="group"
       aria-label="演示文稿"
       tabIndex={0}
+      data-reading
       onKeyDown={(event) => navigateByKey(event, navigation)}
     >
       <div className="zarn-pptx-body">
