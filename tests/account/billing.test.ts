@@ -49,7 +49,8 @@ test('with no balance, a task is rejected, its draft is kept, and the user can b
   expect(await page.getByRole('button', { name: '订阅会员' }).count()).toBe(0);
 
   expect(await page.getByRole('textbox', { name: '任务描述' }).textContent()).toBe('没有点数的任务');
-  await page.getByRole('textbox', { name: '任务描述' }).press('Enter');
+  await page.getByRole('textbox', { name: '任务描述' }).click();
+  await page.keyboard.press('Enter');
   await cost().waitFor();
 });
 
