@@ -111,6 +111,7 @@ test('an answer in the wrong place is said to wait, and every question is heard'
   await write('文档');
   await announced('助手在等你回答上面的问题，之后才会发送这条消息');
   await choose('删除', 'Shift+Tab');
+  await choose('删除');
   await choose('表格', 'Shift+Tab');
   await page.getByText('2 / 3').waitFor();
   await choose('数据');

@@ -279,7 +279,8 @@ test('a template that was filled in for one task is blank again for the next', a
     await chooseForRow('模板.txt', '添加到任务');
     const input = page.getByRole('textbox', { name: '任务描述' });
     await input.getByText('模板.txt').waitFor();
-    await input.press('Enter');
+    await input.click();
+    await page.keyboard.press('Enter');
     // The question appears once the file is uploaded, so it may be changed then.
     await page.getByTestId('chat-user').getByText('模板.txt').waitFor();
     const files = Object.entries(await downloads()).filter(([name]) => /attached.*模板/.test(name));
