@@ -15,8 +15,8 @@ export function parseCsvTable(text: string, maxRows = 5000): CsvTable {
   const rows: string[][] = [];
   const head = text.split(/\r\n?|\n/, 2);
   // Where the comma is the decimal sign, spreadsheet programs separate with semicolons.
-  const hasSemicolons = head.length === 2 && head.every((line) => line.includes(';') && !line.includes(','));
-  const separator = hasSemicolons ? ';' : ',';
+  const isSeparatedBySemicolons = (line: string) => line.includes(';') && !line.replaceAll(/\d,\d/g, '').includes(',');
+  const separator = head.length === 2 && head.every(isSeparatedBySemicolons) ? ';' : ',';
   const fieldEnd = separator === ';' ? /[;\r\n]|$/g : /[,\r\n]|$/g;
   let totalLines = 0;
   let at = text.startsWith('\uFEFF') ? 1 : 0;
