@@ -1,6 +1,7 @@
 import { mkdir, readFile, rename, rm } from 'node:fs/promises';
 import { join } from 'node:path';
 import { beforeAll, expect, test } from 'vitest';
+import { delay } from '#shared/lib/async';
 import { BrowserClient } from '../browser/browser-client.ts';
 import { LinkedFiles } from '../previews/linked-files.ts';
 import { audit } from '../support/audit.ts';
@@ -71,7 +72,7 @@ async function selectStart(text: string, length: number): Promise<void> {
   for (let done = 0; done < length; done += 1) await page.keyboard.press('Shift+ArrowRight');
 }
 
-async function compose(letters: string, result: string): Promise<void> {
+async function compose(letters: string, result: string, pauseMs = 0): Promise<void> {
   const devTools = await page.context().newCDPSession(page);
   for (let end = 1; end <= letters.length; end += 1) {
     // An input method's keys reach the page, which moves the caret out of a formula then.
@@ -82,6 +83,7 @@ async function compose(letters: string, result: string): Promise<void> {
       selectionEnd: end,
     });
   }
+  await delay(pauseMs);
   await devTools.send('Input.insertText', { text: result });
   await devTools.detach();
 }
@@ -503,10 +505,12 @@ test('the question about changes waits until the user pauses, and what they type
   await page.keyboard.insertText('列出');
   await page.keyboard.press('Enter');
   await page.keyboard.type('then check the table ', { delay: 30 });
+  // The user looks for the character.
+  await compose('biao', '表', 800);
   await question().getByRole('button', { name: '不保存' }).click();
   await page.getByTestId('chat-user').filter({ hasText: '列出' }).waitFor();
   expect(await page.getByTestId('chat-user').last().textContent()).not.toContain('then');
-  expect(await input.textContent()).toBe('then check the table ');
+  expect(await input.textContent()).toBe('then check the table 表');
   await input.fill('');
   await discard('计划.docx');
 });

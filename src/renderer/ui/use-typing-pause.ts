@@ -8,17 +8,25 @@ const PAUSE_MS = 500;
  */
 export function useTypingPause(isWanted: boolean): boolean {
   const lastKeyAt = useRef(-Infinity);
+  /** Where an input method waits for the user's choice. Opening a dialog would leave its letters in the text. */
+  const composedField = useRef<EventTarget>(undefined);
   const [hasPaused, setPaused] = useState(false);
   useEffect(() => {
-    const noteKey = () => void (lastKeyAt.current = performance.now());
-    addEventListener('keydown', noteKey, true);
-    return () => removeEventListener('keydown', noteKey, true);
+    const listening = new AbortController();
+    function noteKey({ type, target }: Event): void {
+      lastKeyAt.current = performance.now();
+      if (type !== 'keydown') composedField.current = type === 'compositionstart' ? target! : undefined;
+    }
+    for (const type of ['keydown', 'compositionstart', 'compositionend'])
+      addEventListener(type, noteKey, { capture: true, signal: listening.signal });
+    return () => listening.abort();
   }, []);
   useEffect(() => {
     if (!isWanted) return undefined;
     let timer: ReturnType<typeof setTimeout>;
     function check(): void {
-      const missingMs = lastKeyAt.current + PAUSE_MS - performance.now();
+      const isComposing = composedField.current === document.activeElement;
+      const missingMs = isComposing ? PAUSE_MS : lastKeyAt.current + PAUSE_MS - performance.now();
       if (missingMs > 0) timer = setTimeout(check, missingMs);
       else setPaused(true);
     }
