@@ -50,4 +50,5 @@ test('compares texts without regard to the kind of white space', () => {
     false,
     false,
   ]);
+  expect(textMatches('长'.repeat(5000), '长'.repeat(4000))).toBe(true);
 });

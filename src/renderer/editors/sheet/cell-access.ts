@@ -2,9 +2,8 @@ import type { DockElementContextPayload } from '#shared/chat/elements';
 import { isInsideSheet } from '#shared/workbook/address';
 import type { DockEditResult } from '../../dock/index.ts';
 import { a1ToRowColumn, buildSheetCellRef, parseEditorElementRef } from '../references/element-refs.ts';
-import { textMatches } from '../references/text-match.ts';
+import { MAX_PICK_TEXT, textMatches } from '../references/text-match.ts';
 
-const MAX_PICK_TEXT = 4000;
 const MAX_LABEL_TEXT = 120;
 const MAX_QUOTED_TEXT = 80;
 

@@ -1,12 +1,11 @@
 import type { DockElementContextPayload } from '#shared/chat/elements';
 import type { DockEditResult } from '../../../dock/index.ts';
 import { buildPptElementRef, parseEditorElementRef } from '../../references/element-refs.ts';
-import { textMatches } from '../../references/text-match.ts';
+import { MAX_PICK_TEXT, textMatches } from '../../references/text-match.ts';
 import { holdsText } from '../model/elements.ts';
 import type { SlideEditor } from '../model/slide-editor.ts';
 import { ELEMENT_ID_PREFIX, type PptHit } from '../view/hit.ts';
 
-const PICK_TEXT_LIMIT = 4000;
 const LABEL_TEXT_LIMIT = 120;
 const MISMATCH_TEXT_LIMIT = 80;
 
@@ -29,7 +28,7 @@ export function buildPptPickPayload(request: PickRequest): DockElementContextPay
   const element = editor.getSlideEditorElement(index, elementId);
   if (!element) return undefined;
   const ordinal = editor.getSlideEditorElementOrdinal(index, elementId);
-  const text = editor.getSlideEditorElementText(index, elementId, cell).slice(0, PICK_TEXT_LIMIT);
+  const text = editor.getSlideEditorElementText(index, elementId, cell).slice(0, MAX_PICK_TEXT);
   const isEditable = cell !== undefined || holdsText(element);
   const place = `第 ${index + 1} 页 · ${element.type}${cell ? ` 第${cell.row}行第${cell.col}列` : ''}`;
   return {
@@ -76,8 +75,7 @@ export function writePptText(
     return { ok: false, code: 'NOT_FOUND', message: '元素已不存在（可能已删除或重载）' };
   }
   const current = editor.getSlideEditorElementText(slide - 1, elementId, cell);
-  // The agent may know only the beginning of a long text.
-  if (!textMatches(current.slice(0, PICK_TEXT_LIMIT), expected?.slice(0, PICK_TEXT_LIMIT))) {
+  if (!textMatches(current, expected)) {
     const message = `元素文本已变化（现为「${current.slice(0, MISMATCH_TEXT_LIMIT)}」），请重新拾取`;
     return { ok: false, code: 'VALUE_MISMATCH', message };
   }

@@ -1,9 +1,9 @@
 import type { DockElementContextPayload } from '#shared/chat/elements';
 import { buildWordRangeRef } from '../../references/element-refs.ts';
+import { MAX_PICK_TEXT } from '../../references/text-match.ts';
 import { attempt, nodeIdOf, type ParagraphHint, type ParagraphReader, type WordEngine } from './engine.ts';
 import { describeWordSelection, readWordSelection, type WordCandidate, type WordLocation } from './selection.ts';
 
-const MAX_PICK_TEXT = 4000;
 const MAX_LABEL_TEXT = 120;
 const MAX_HINTS = 200;
 
