@@ -69,7 +69,9 @@ export function copyMarkdown(text: string, references: readonly ReferenceItem[] 
   // Programs that read Markdown would show "__init__" in bold. Code without a text around it goes into a file or a terminal.
   if (body.childElementCount > 1) {
     for (const code of body.querySelectorAll('pre')) {
-      code.textContent = `\`\`\`\n${code.textContent.replace(/\n?$/, '\n')}\`\`\``;
+      let fence = '```';
+      while (code.textContent.includes(fence)) fence += '`';
+      code.textContent = `${fence}\n${code.textContent.replace(/\n?$/, '\n')}${fence}`;
     }
   }
   return { text: copyContent(body).text, html };
