@@ -25,7 +25,7 @@ export { CacheDatabase, type CacheFormat } from './database/cache-database.ts';
 export type { Database } from './database/sqlite.ts';
 
 export { readTextFile, setAside, writeFileAtomic } from './files/atomic-file.ts';
-export { NEW_FOLDER_WAITS_MS, isBusyFsError, retryBusy, retryBusySync } from './files/busy.ts';
+export { NEW_FOLDER_WAITS_MS, OPEN_WAITS_MS, isBusyFsError, retryBusy, retryBusySync } from './files/busy.ts';
 export { type DecodedText, decodeText } from './files/decode-text.ts';
 export { digestOf, sha256OfFile } from './files/digest.ts';
 export { directorySize } from './files/directory-size.ts';
@@ -39,7 +39,7 @@ export {
 export { findOnDisk } from './files/find-on-disk.ts';
 export { realPath } from './files/real-path.ts';
 export { TEXTS_FORMAT, editRecords, recordsFormat } from './files/records-format.ts';
-export { removePath } from './files/remove-path.ts';
+export { discardPath, removePath } from './files/remove-path.ts';
 export { StateFile } from './files/state-file.ts';
 export { watchFile } from './files/watch-file.ts';
 export { extractArchive, readZip } from './files/zip-reader.ts';

@@ -10,7 +10,6 @@ import { toBase64 } from './base64.ts';
 import { type FileScope, isReallyInside, readInScope, refuseUnreadable } from './file-scope.ts';
 import { isMarkedFinal, requireChangeable } from './read-only.ts';
 
-const RENAME_WAITS_MS = [80, 160, 320];
 const INVALID_PATH = '路径越界或无效';
 
 /** The file is no longer the one that the editor has read. */
@@ -70,7 +69,6 @@ export async function writeWorkspaceEditorFile(
     await writeFileAtomic(path, Buffer.from(base64, 'base64'), {
       mode: current?.mode,
       temporarySuffix: `.zarn-edit-${Date.now()}-${Math.random().toString(36).slice(2, 8).padEnd(6, '0')}.tmp`,
-      busyWaitsMs: RENAME_WAITS_MS,
       // The program that holds the file may be writing it.
       confirm,
       // The backup gets the permissions of the file too.

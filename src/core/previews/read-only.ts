@@ -1,11 +1,9 @@
 import { access, constants, open, stat } from 'node:fs/promises';
 import { dirname } from 'node:path';
 import { text } from 'node:stream/consumers';
-import { readZip, retryBusy } from '#core/base';
+import { OPEN_WAITS_MS, readZip, retryBusy } from '#core/base';
 import { ZarnError, errorCode } from '#shared/lib/errors';
 
-/** Virus scanners hold a file only for a moment. */
-const BUSY_WAITS_MS = [80, 160, 320];
 const PROPERTIES = 'docProps/custom.xml';
 const FINAL_MARK = /name="_MarkAsFinal"[^>]*>\s*<vt:bool>\s*(?:true|1)\s*</i;
 
@@ -13,7 +11,7 @@ const FINAL_MARK = /name="_MarkAsFinal"[^>]*>\s*<vt:bool>\s*(?:true|1)\s*</i;
 export async function requireChangeable(path: string): Promise<void> {
   if (((await stat(path)).mode & 0o222) === 0) throw new ZarnError('文件是只读的', 'READ_ONLY');
   try {
-    const file = await retryBusy(() => open(path, 'r+'), BUSY_WAITS_MS);
+    const file = await retryBusy(() => open(path, 'r+'), OPEN_WAITS_MS);
     await file.close();
     await access(dirname(path), constants.W_OK);
   } catch (error) {

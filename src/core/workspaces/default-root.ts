@@ -1,7 +1,8 @@
-import { access, mkdir, rm, writeFile } from 'node:fs/promises';
+import { randomUUID } from 'node:crypto';
+import { access, mkdir, writeFile } from 'node:fs/promises';
 import { homedir } from 'node:os';
 import { join } from 'node:path';
-import { type Log, StateFile, isDriveAnswering, requireDrive } from '#core/base';
+import { type Log, StateFile, discardPath, isDriveAnswering, requireDrive } from '#core/base';
 import { throwTimeout, withTimeout } from '#shared/lib/async';
 import { errorMessage } from '#shared/lib/errors';
 import type { FolderRules } from './paths.ts';
@@ -17,9 +18,10 @@ async function mkdirBounded(folder: string, timeoutMs: number): Promise<void> {
   const make = async () => {
     await requireDrive(folder);
     await mkdir(folder, { recursive: true });
-    const probe = join(folder, '.pelvodevu-write-probe');
+    // A new name, because a virus scanner or a sync client may still hold the last one.
+    const probe = join(folder, `.pelvodevu-write-probe-${randomUUID().slice(0, 8)}`);
     await writeFile(probe, 'ok');
-    await rm(probe, { force: true });
+    await discardPath(probe);
   };
   await withTimeout(make(), timeoutMs, throwTimeout(`创建目录超时（${timeoutMs}ms）: ${folder}`));
 }

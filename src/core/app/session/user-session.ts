@@ -1,5 +1,5 @@
 import { existsSync } from 'node:fs';
-import { mkdir, readdir, rm, rmdir, writeFile } from 'node:fs/promises';
+import { mkdir, readdir, rmdir, writeFile } from 'node:fs/promises';
 import { join, sep } from 'node:path';
 import {
   type Log,
@@ -57,7 +57,7 @@ export class UserSessionCoordinator {
       const key = uidToKey(uid);
       const root = userDataRoot(dataDir, key);
       // What couldn't be deleted belongs to the user again.
-      await this.#deletions.run(key, () => rm(this.#deletionMark(key), { force: true }));
+      await this.#deletions.run(key, () => removePath(this.#deletionMark(key)));
       // Without the folder the user would be signed in to an empty account that saves nothing.
       await mkdir(root, { recursive: true });
       await writeUserIdentity(root, uid.trim());
@@ -136,7 +136,7 @@ export class UserSessionCoordinator {
       const unfinished = await deleteUserFolders(root);
       await removeAllBut([...keptFiles(root), ...unfinished], root);
       if (unfinished.length > 0) throw new Error('部分任务文件夹未能删除');
-      await rm(mark, { force: true });
+      await removePath(mark);
       log.info(`[multi-user] 已删除用户本机数据: users/${key}`);
     } catch (error) {
       log.warn(`[multi-user] 删除用户数据失败（下次启动时重试 ${root}）: ${formatError(error)}`);

@@ -1,9 +1,10 @@
 import { randomBytes } from 'node:crypto';
-import { mkdir, open, readFile, rename, rm, stat, writeFile } from 'node:fs/promises';
+import { mkdir, open, readFile, rename, stat, writeFile } from 'node:fs/promises';
 import { basename, dirname, join } from 'node:path';
 import { SerialQueue } from '#shared/lib/async';
 import { errorCode } from '#shared/lib/errors';
-import { retryBusy } from './busy.ts';
+import { OPEN_WAITS_MS, retryBusy } from './busy.ts';
+import { discardPath } from './remove-path.ts';
 
 /** What file systems allow for a name. */
 const MAX_NAME_BYTES = 255;
@@ -18,8 +19,6 @@ interface WriteOptions {
   mode?: number;
   /** What the name of the temporary file adds to that of the file. */
   temporarySuffix?: string;
-  /** The waits between attempts to replace a file that another program holds. */
-  busyWaitsMs?: number[];
   /** Called just before the file is replaced. If it rejects, the file stays as it is. */
   confirm?(): Promise<void>;
   /** Keeps more of the old file than a rename does. May fail, as for a new file, and even take the old file away then. */
@@ -41,7 +40,7 @@ export async function writeFileAtomic(path: string, data: FileContent, options: 
 
 async function replaceFile(path: string, data: FileContent, options: WriteOptions): Promise<void> {
   await mkdir(dirname(path), { recursive: true });
-  const { mode, busyWaitsMs, confirm, replace, temporarySuffix = `.${randomBytes(6).toString('hex')}.tmp` } = options;
+  const { mode, confirm, replace, temporarySuffix = `.${randomBytes(6).toString('hex')}.tmp` } = options;
   const temporary = temporaryPath(path, temporarySuffix);
   let isOldAway = false;
   try {
@@ -60,10 +59,10 @@ async function replaceFile(path: string, data: FileContent, options: WriteOption
         isOldAway = !(await stat(path).catch(() => undefined));
       }
       await rename(temporary, path);
-    }, busyWaitsMs);
+    });
   } catch (error) {
     // Otherwise it may be the only copy.
-    if (!isOldAway) await rm(temporary, { force: true });
+    if (!isOldAway) await discardPath(temporary);
     throw error;
   }
 }
@@ -78,7 +77,7 @@ function temporaryPath(path: string, suffix: string): string {
 /** Returns undefined only if the file doesn't exist. */
 export async function readBytes(path: string): Promise<Buffer | undefined> {
   try {
-    return await retryBusy(() => readFile(path));
+    return await retryBusy(() => readFile(path), OPEN_WAITS_MS);
   } catch (error) {
     if (errorCode(error) === 'ENOENT') return undefined;
     throw error;

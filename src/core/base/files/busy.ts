@@ -1,15 +1,22 @@
 import { delay } from '#shared/lib/async';
 import { errorCode } from '#shared/lib/errors';
 
-const WAITS_MS = [10, 20, 30, 40, 50, 60, 70, 80, 90];
-/** For a folder with thousands of new files, which a virus scanner may take seconds to check. */
-export const NEW_FOLDER_WAITS_MS = [20, 50, 100, 200, 500, 1000, 2000, 3000, 4000, 5000];
+/**
+ * Virus scanners, sync clients and backups hold new files for up to some seconds, in which Windows doesn't let anybody
+ * move, replace or remove them. Whoever gives up earlier fails again at the next attempt, which writes another new file.
+ */
+const WAITS_MS = [10, 20, 40, 80, 160, 320, 640, 1280, 2560];
+/** For a folder with thousands of new files. */
+export const NEW_FOLDER_WAITS_MS = [...WAITS_MS, 5000, 5000];
+/** For opening a file. Only a program that works on it prevents that for long, and no wait would be long enough then. */
+export const OPEN_WAITS_MS = [10, 20, 40, 80, 160, 320];
 
-/** Windows fails with these codes while a virus scanner or indexer briefly holds a file. */
+/** Windows' codes for what another program holds, such as a folder whose deleted files are still open. */
 export function isBusyFsError(error: unknown): boolean {
-  return ['EBUSY', 'EPERM', 'EACCES'].includes(errorCode(error) ?? '');
+  return ['EBUSY', 'EPERM', 'EACCES', 'ENOTEMPTY'].includes(errorCode(error) ?? '');
 }
 
+/** Moves, replaces or removes a file or folder as soon as no other program holds it. */
 export async function retryBusy<T>(operation: () => Promise<T>, waitsMs = WAITS_MS): Promise<T> {
   for (const waitMs of waitsMs) {
     try {
@@ -22,9 +29,9 @@ export async function retryBusy<T>(operation: () => Promise<T>, waitsMs = WAITS_
   return operation();
 }
 
-/** Blocks the event loop while it waits, so it is only for a write that nothing may come before. */
+/** Blocks the event loop while it waits, so it waits only briefly, and is only for a write that nothing may come before. */
 export function retryBusySync<T>(operation: () => T): T {
-  for (const waitMs of WAITS_MS) {
+  for (const waitMs of OPEN_WAITS_MS) {
     try {
       return operation();
     } catch (error) {

@@ -1,24 +1,15 @@
 import { rm } from 'node:fs/promises';
-import { delay } from '#shared/lib/async';
-import { errorCode } from '#shared/lib/errors';
-
-const WAITS_MS = [100, 200, 300, 400, 500];
-/** Windows' codes for files and folders that a program, or a process that has just ended, still holds. */
-const IN_USE = ['EBUSY', 'EPERM', 'ENOTEMPTY'];
+import { retryBusy } from './busy.ts';
 
 /**
  * Deletes a file or folder, if it exists. Doesn't use the retries of `rm`, which multiply with each level: it would try
  * for hours to delete an open file that is deep inside.
  */
-export async function removePath(path: string): Promise<void> {
-  const remove = () => rm(path, { recursive: true, force: true });
-  for (const waitMs of WAITS_MS) {
-    try {
-      return await remove();
-    } catch (error) {
-      if (!IN_USE.includes(errorCode(error) ?? '')) throw error;
-      await delay(waitMs);
-    }
-  }
-  return remove();
+export function removePath(path: string): Promise<void> {
+  return retryBusy(() => rm(path, { recursive: true, force: true }));
+}
+
+/** For what is no longer needed. Never rejects, and doesn't wait for a program that holds the file. */
+export async function discardPath(path: string): Promise<void> {
+  await rm(path, { recursive: true, force: true }).catch(() => void removePath(path).catch(() => undefined));
 }

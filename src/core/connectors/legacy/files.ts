@@ -1,7 +1,7 @@
 import { readFileSync, readdirSync } from 'node:fs';
-import { chmod, copyFile, readdir, rename, rm } from 'node:fs/promises';
+import { chmod, copyFile, readdir, rename } from 'node:fs/promises';
 import { join } from 'node:path';
-import { retryBusy } from '#core/base';
+import { discardPath, retryBusy } from '#core/base';
 
 /** Returns an empty text for a file that is missing or unreadable. */
 export function readOrEmpty(file: string): string {
@@ -30,7 +30,7 @@ export async function copyExecutable(source: string, target: string): Promise<vo
     await chmod(partial, 0o755);
     await retryBusy(() => rename(partial, target));
   } finally {
-    await rm(partial, { force: true });
+    await discardPath(partial);
   }
 }
 

@@ -1,10 +1,8 @@
 import { randomUUID } from 'node:crypto';
-import { mkdirSync, renameSync, rmSync, writeFileSync } from 'node:fs';
+import { mkdirSync, renameSync, writeFileSync } from 'node:fs';
 import { rename } from 'node:fs/promises';
 import { dirname } from 'node:path';
-import { retryBusy, retryBusySync } from '#core/base';
-
-const RENAME_WAITS_MS = [20, 40, 80, 160, 320];
+import { discardPath, retryBusy, retryBusySync } from '#core/base';
 
 /** Synchronous, so that nothing comes between a caller's read or session check and the write. For small files. */
 export function replaceFile(file: string, data: string | Uint8Array): void {
@@ -13,8 +11,9 @@ export function replaceFile(file: string, data: string | Uint8Array): void {
   try {
     writeFileSync(temporary, data, { mode: 0o600, flag: 'wx' });
     retryBusySync(() => renameSync(temporary, file));
-  } finally {
-    rmSync(temporary, { force: true });
+  } catch (error) {
+    void discardPath(temporary);
+    throw error;
   }
 }
 
@@ -26,7 +25,7 @@ export function publishDirectory(staged: string, target: string, { signal }: { s
   return retryBusy(async () => {
     signal?.throwIfAborted();
     await rename(staged, target);
-  }, RENAME_WAITS_MS);
+  });
 }
 
 export function renameDirectory(source: string, target: string): Promise<void> {

@@ -1,7 +1,8 @@
 import { randomUUID } from 'node:crypto';
 import { constants } from 'node:fs';
-import { copyFile, link, mkdir, readFile, rm, writeFile } from 'node:fs/promises';
+import { copyFile, link, mkdir, readFile, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
+import { discardPath, removePath } from '#core/base';
 import { KeyedQueue } from '#shared/lib/async';
 import { errorCode } from '#shared/lib/errors';
 import { fieldsOf } from '#shared/lib/fields';
@@ -23,7 +24,7 @@ export function locked<T>(root: string, action: () => Promise<T>): Promise<T> {
     try {
       return await action();
     } finally {
-      await rm(lock, { force: true });
+      await removePath(lock);
     }
   });
 }
@@ -35,11 +36,11 @@ async function acquire(lock: string): Promise<void> {
   try {
     await place(temporary, lock).catch(async () => {
       if (!(await isStale(lock))) refuse('连接器版本仓库正在由其他进程修改，请稍后重试');
-      await rm(lock, { force: true });
+      await removePath(lock);
       await place(temporary, lock);
     });
   } finally {
-    await rm(temporary, { force: true });
+    await discardPath(temporary);
   }
 }
 

@@ -1,7 +1,7 @@
-import { mkdir, rm } from 'node:fs/promises';
+import { mkdir } from 'node:fs/promises';
 import type { Agent } from 'node:http';
-import { basename, join } from 'node:path';
-import { HttpStatusError, type Log, isConnectError } from '#core/base';
+import { join } from 'node:path';
+import { HttpStatusError, type Log, discardPath, isConnectError } from '#core/base';
 import { delay } from '#shared/lib/async';
 import { errorMessage, failureText } from '#shared/lib/errors';
 import { stripUrlSecrets } from '#shared/lib/secret-text';
@@ -15,7 +15,6 @@ const CLOUD_FILE_MAX_BYTES = 4 * 1024 ** 3;
 const CLOUD_FILE_TIMEOUT_MS = 10 * 60_000;
 const CLOUD_FILE_INACTIVITY_MS = 60_000;
 const CLOUD_FILE_MAX_REDIRECTS = 5;
-const REMOVAL_WAITS_MS = [50, 100, 150, 200];
 
 export const DOWNLOAD_CANCELED = '下载已取消';
 
@@ -63,17 +62,6 @@ export function createCloudFileDownloader(options: CloudFileDownloaderOptions): 
   const info = (text: string) => logger?.info(`[cloud-file] ${stripUrlSecrets(text)}`);
   const warn = (text: string) => logger?.warn(`[cloud-file] ${stripUrlSecrets(text)}`);
 
-  async function removeTmpFile(path: string): Promise<void> {
-    for (const waitMs of [...REMOVAL_WAITS_MS, undefined]) {
-      try {
-        return await rm(path, { force: true });
-      } catch (error) {
-        if (waitMs) await delay(waitMs);
-        else warn(`清理下载半成品失败（可能残留 ${basename(path)}）：${errorMessage(error)}`);
-      }
-    }
-  }
-
   async function downloadTo(request: CloudDownloadRequest, route: AgentProvider) {
     const { destDir, fileName, expectedBytes, signal, onProgress } = request;
     let url = URL.parse(request.url.trim());
@@ -106,7 +94,7 @@ export function createCloudFileDownloader(options: CloudFileDownloaderOptions): 
         }
         url = next;
       } catch (error) {
-        await removeTmpFile(partPath);
+        await discardPath(partPath);
         throw error;
       }
     }

@@ -1,6 +1,6 @@
-import { link, rename, rm, writeFile } from 'node:fs/promises';
+import { link, rename, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
-import { retryBusy } from '#core/base';
+import { discardPath, retryBusy } from '#core/base';
 import { errorCode } from '#shared/lib/errors';
 import { appendNameSuffix } from '../file-names.ts';
 
@@ -14,7 +14,7 @@ export async function moveToFreeName(source: string, folder: string, fileName: s
     return moveWithoutLink(source, folder, fileName);
   }
   // What can't be removed now is removed as the part file of an earlier run.
-  await retryBusy(() => rm(source)).catch(() => undefined);
+  await discardPath(source);
   return linked;
 }
 
@@ -25,7 +25,7 @@ async function moveWithoutLink(source: string, folder: string, fileName: string)
     await retryBusy(() => rename(source, path));
     return path;
   } catch (error) {
-    await rm(path, { force: true });
+    await discardPath(path);
     throw error;
   }
 }

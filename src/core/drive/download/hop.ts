@@ -107,8 +107,11 @@ async function writePartFile(response: IncomingMessage, request: Hop, signal: Ab
       idle.refresh();
       yield chunk;
     }
+    // What is left is the disk's work.
+    idle.clear();
   }
-  const file = createWriteStream(request.partPath);
+  // Otherwise a power cut leaves an empty file that passes for a complete one.
+  const file = createWriteStream(request.partPath, { flush: true });
   const closed = new Promise<void>((resolve) => file.once('close', resolve));
   try {
     await pipeline(count(response), file, { signal });

@@ -1,4 +1,4 @@
-import { mkdir, rm, writeFile } from 'node:fs/promises';
+import { mkdir, writeFile } from 'node:fs/promises';
 import { dirname, join } from 'node:path';
 import { type UserScope, formatError, readTextFile, removePath } from '#core/base';
 import { ZarnError } from '#shared/lib/errors';
@@ -119,7 +119,7 @@ export class PythonInstaller {
       await writeFile(venv.unfinishedMark, '');
       const { code, stderr } = await runner(programs.python, ['-m', 'venv', venv.dir], options);
       if (code === 0 && (await exists(venv.python))) {
-        await rm(venv.unfinishedMark);
+        await removePath(venv.unfinishedMark);
         return true;
       }
       log.warn(`[skill-deps] venv 创建失败（code=${code}）: ${stderr.trim().slice(-200)}`);

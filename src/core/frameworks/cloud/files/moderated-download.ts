@@ -1,6 +1,7 @@
 import { type RiskControlService, riskFileKind } from '#core/account';
+import { discardPath } from '#core/base';
 import { type CloudDownloadResult, type DownloadCloudFile, moveToFreeName } from '#core/drive';
-import { discardQuarantinedFile, riskPendingDir, sweepRiskPendingDir } from './quarantine.ts';
+import { riskPendingDir, sweepRiskPendingDir } from './quarantine.ts';
 
 const PROMOTE_FAILED_TEXT = '文件落盘失败';
 
@@ -60,7 +61,7 @@ export async function downloadModerated(job: ModeratedDownload): Promise<Downloa
   if (quarantined.kind !== 'local') return quarantined;
   const verdict = await moderate({ ...file, localPath: quarantined.path });
   const discard = async (outcome: DownloadOutcome): Promise<DownloadOutcome> => {
-    await discardQuarantinedFile(quarantined.path);
+    await discardPath(quarantined.path);
     return isStale() ? { kind: 'stale' } : outcome;
   };
   if (isStale() || verdict === 'reject') return discard({ kind: 'rejected' });

@@ -1,6 +1,6 @@
-import { readdir, rm, stat } from 'node:fs/promises';
+import { readdir, stat } from 'node:fs/promises';
 import { join } from 'node:path';
-import { retryBusy } from '#core/base';
+import { discardPath } from '#core/base';
 
 const RISK_PENDING_FOLDER = '.risk-pending';
 const STALE_AGE_MS = 60 * 60_000;
@@ -14,11 +14,6 @@ export async function sweepRiskPendingDir(destDir: string): Promise<void> {
   for (const entry of await readdir(folder, { withFileTypes: true }).catch(() => [])) {
     const path = join(folder, entry.name);
     const info = entry.isFile() ? await stat(path).catch(() => undefined) : undefined;
-    if (info && Date.now() - info.mtimeMs > STALE_AGE_MS) await discardQuarantinedFile(path);
+    if (info && Date.now() - info.mtimeMs > STALE_AGE_MS) await discardPath(path);
   }
-}
-
-/** Never throws. A file that stays is swept later. */
-export async function discardQuarantinedFile(path: string): Promise<void> {
-  await retryBusy(() => rm(path, { force: true })).catch(() => undefined);
 }
