@@ -44,7 +44,7 @@ const USER_FILES: Record<string, unknown> = {
   'identity.json': { uid: KEPT, createdAt: 1, lastLoginAt: 1 },
   'missed-costs.json': keptRecord({ conversationId: 'c', interactionId: 'r', consumedPoints: 1, at: 1 }),
   'missed-marks.json': keptRecord({ mark: 'read' }),
-  'mobile-chat-latest.json': { messages: [{ sessionId: KEPT, text: '你好' }], pending: {} },
+  'mobile-chat-latest.json': [{ sessionId: KEPT, text: '你好' }],
   'mobile-chat.json': { conversations: [], messages: keptRecord([]), pending: {} },
   'model-proxy.json': { apiBase: '', modelName: '', provider: KEPT },
   'models.json': { models: [{ name: KEPT, value: 'tamsel-swift' }], defaultModel: 'tamsel-swift' },

@@ -3,7 +3,7 @@ import { join } from 'node:path';
 import { type Log, StateFile } from '#core/base';
 import type { ChatMessage } from '#shared/chat/chat';
 import { findDeletedMessageIds, type LocalTurnDeletions } from '#shared/chat/turn-deletion';
-import { fieldsOf, isFields, itemsOf } from '#shared/lib/fields';
+import { itemsOf } from '#shared/lib/fields';
 import { originTaskIdFromMobileHitlTaskId as originOf } from '#shared/mirror/ids';
 import {
   CHAT_FILE,
@@ -19,21 +19,15 @@ const STREAMING_SAVE_MS = 30_000;
 /** The latest messages move to the record once they have this part of its size. */
 const LATEST_SHARE = 1 / 200;
 
-interface Latest {
-  messages: readonly MobileMessage[];
-  /** The answers of running turns so far, by conversation and task id. */
-  pending: ReadonlyMap<string, MobileMessage>;
+/** A message that isn't in the record yet. The answer of a running turn has the turn's id. */
+interface LatestMessage extends MobileMessage {
+  taskId?: string;
 }
 
 const LATEST_FORMAT = {
-  initial: (): Latest => ({ messages: [], pending: new Map() }),
-  parse(json: unknown): Latest | undefined {
-    if (!isFields(json)) return undefined;
-    const messages = itemsOf(json.messages) as unknown as MobileMessage[];
-    const pending = Object.entries(fieldsOf(json.pending)) as [string, MobileMessage][];
-    return { messages, pending: new Map(pending) };
-  },
-  serialize: ({ messages, pending }: Latest) => JSON.stringify({ messages, pending: Object.fromEntries(pending) }),
+  initial: (): readonly LatestMessage[] => [],
+  parse: (json: unknown) => (Array.isArray(json) ? (itemsOf(json) as unknown as LatestMessage[]) : undefined),
+  serialize: (messages: readonly LatestMessage[]) => JSON.stringify(messages),
 };
 
 /**
@@ -42,7 +36,7 @@ const LATEST_FORMAT = {
  */
 export class MobileChatStore {
   readonly #record: StateFile<MobileChat>;
-  readonly #latest: StateFile<Latest>;
+  readonly #latest: StateFile<readonly LatestMessage[]>;
   /** The agent may go on answering in a conversation that was just deleted. */
   readonly #forgotten = new Set<string>();
 
@@ -70,24 +64,24 @@ export class MobileChatStore {
     const text = rawText.trim();
     if (!conversationId || !text || this.#forgotten.has(conversationId)) return;
     const question = { ...newMessage(conversationId, 'user', text), syncInteractionId };
-    this.#latest.note(({ messages, pending }) => ({ messages: [...messages, question], pending }));
+    this.#latest.note((messages) => [...messages, question]);
     void this.#moveLatest();
   }
 
   recordResponse(conversationId: string, taskId: string, text: string, append: boolean, final: boolean): void {
     if (!conversationId || !taskId || this.#forgotten.has(conversationId)) return;
-    const key = `${conversationId}::${taskId}`;
+    const isOwn = (each: LatestMessage) => each.sessionId === conversationId && each.taskId === taskId;
     const piece = newMessage(conversationId, 'assistant', text);
-    this.#latest.note(({ messages, pending }) => {
-      const before = append ? (pending.get(key)?.text ?? '') : '';
-      return { messages, pending: new Map(pending).set(key, { ...piece, text: before + text }) };
+    this.#latest.note((messages) => {
+      const before = append ? (messages.find(isOwn)?.text ?? '') : '';
+      return [...messages.filter((each) => !isOwn(each)), { ...piece, text: before + text, taskId }];
     }, STREAMING_SAVE_MS);
-    if (final) this.#finish((each) => each === key);
+    if (final) this.#finish(isOwn);
   }
 
   /** The frame that ends a turn may have no text, or the id of an answered card. */
   endTurn(taskId: string): void {
-    this.#finish((key) => originOf(key.split('::')[1] ?? '') === originOf(taskId));
+    this.#finish((each) => originOf(each.taskId ?? '') === originOf(taskId));
   }
 
   /** Call it once the conversation is deleted. */
@@ -108,30 +102,25 @@ export class MobileChatStore {
   }
 
   async #read(): Promise<MobileChat> {
-    const [record, { messages, pending }] = await Promise.all([this.#record.read(), this.#latest.read()]);
-    const unfinished = [...pending.values()].map((answer) => ({ ...answer, text: '' }));
-    return withMessages(record, [...messages, ...unfinished]);
+    const [record, latest] = await Promise.all([this.#record.read(), this.#latest.read()]);
+    return withMessages(
+      record,
+      latest.map((message) => (message.taskId ? { ...message, text: '' } : message)),
+    );
   }
 
-  #finish(isEnded: (key: string) => boolean): void {
-    this.#latest.note((latest) => {
-      const ended = [...latest.pending].filter(([key]) => isEnded(key));
-      if (ended.length === 0) return latest;
-      const answers = ended.map(([, answer]) => ({ ...answer, text: answer.text.trim() }));
-      const pending = [...latest.pending].filter(([key]) => !isEnded(key));
-      return { messages: [...latest.messages, ...answers], pending: new Map(pending) };
-    });
+  #finish(isEnded: (message: LatestMessage) => boolean): void {
+    this.#latest.note((messages) =>
+      messages.some(isEnded)
+        ? messages.map((each) => (isEnded(each) ? { ...each, text: each.text.trim(), taskId: undefined } : each))
+        : messages,
+    );
     void this.#moveLatest();
   }
 
   #remove(conversationId: string, isGone: (message: MobileMessage) => boolean): void {
     const isKept = (message: MobileMessage) => message.sessionId !== conversationId || !isGone(message);
-    this.#latest.note((latest) => {
-      const messages = latest.messages.filter(isKept);
-      const pending = new Map([...latest.pending].filter(([, answer]) => isKept(answer)));
-      const isSame = messages.length === latest.messages.length && pending.size === latest.pending.size;
-      return isSame ? latest : { messages, pending };
-    });
+    this.#latest.note((messages) => (messages.every(isKept) ? messages : messages.filter(isKept)));
     this.#record.note((chat) => withoutMessages(chat, conversationId, isGone));
   }
 
@@ -140,15 +129,12 @@ export class MobileChatStore {
     try {
       await this.#latest.flush();
       const [latestSize, recordSize] = await Promise.all([sizeOf(this.#latest.path), sizeOf(this.#record.path)]);
-      const { messages } = this.#latest.state;
+      const messages = this.#latest.state.filter(({ taskId }) => !taskId);
       if (messages.length === 0 || latestSize < LATEST_SHARE * recordSize) return;
       this.#record.note((chat) => withMessages(chat, messages));
       await this.#record.flush();
       const moved = new Set(messages.map(({ id }) => id));
-      this.#latest.note(({ pending, ...latest }) => ({
-        messages: latest.messages.filter(({ id }) => !moved.has(id)),
-        pending,
-      }));
+      this.#latest.note((latest) => latest.filter(({ id }) => !moved.has(id)));
     } catch {
       // The next message tries again.
     }
