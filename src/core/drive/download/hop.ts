@@ -83,24 +83,26 @@ function resolveTotalTimeoutMs(baseMs: number, bytes: number): number {
   return Math.max(baseMs, Math.ceil(bytes / SLOWEST_BYTES_PER_MS));
 }
 
-/** A store may call any file a page. Texts can begin with a tag, and so can an old Office file that a program has exported. */
-function mayBeginWithTag(fileName: string): boolean {
+/**
+ * Returns how a login page begins that arrives in place of the file, or undefined if the file may begin so itself. A store
+ * may call any file a page, and an old Office file that a program has exported often is one.
+ */
+function loginPageStart(fileName: string): RegExp | undefined {
+  if (/\.(?:md|txt|csv|json)$/i.test(fileName)) return /^(?:\xef\xbb\xbf)?\s*<(?:!doctype html|html)\b/i;
   const isText = previewKindOf(fileName) === 'text' || /\.svg$/i.test(fileName);
-  return isText && fileTypeOf(fileName).icon !== 'archive';
+  return isText && fileTypeOf(fileName).icon !== 'archive' ? undefined : /^(?:\xef\xbb\xbf)?\s*</;
 }
 
 async function writePartFile(response: IncomingMessage, request: Hop, signal: AbortSignal, idle: Deadline) {
   const sizes = [Number(response.headers['content-length']), request.expectedBytes ?? 0];
   const totalBytes = sizes.find((size) => Number.isFinite(size) && size > 0) ?? null;
-  const mayBeLoginPage =
-    /^text\/html\b/i.test(response.headers['content-type'] ?? '') &&
-    !mayBeginWithTag(request.fileName) &&
-    sizes[0] !== request.expectedBytes;
-  const isPage = (start: Buffer) => /^(?:\xef\xbb\xbf)?\s*</.test(start.toString('latin1', 0, 1024));
+  const isCalledPage = /^text\/html\b/i.test(response.headers['content-type'] ?? '');
+  const loginPage = isCalledPage && sizes[0] !== request.expectedBytes ? loginPageStart(request.fileName) : undefined;
   let received = 0;
   async function* count(chunks: AsyncIterable<Buffer>) {
     for await (const chunk of chunks) {
-      if (received === 0 && mayBeLoginPage && isPage(chunk)) throw new ZarnError(LOGIN_PAGE_TEXT, 'LOGIN_PAGE');
+      if (received === 0 && loginPage?.test(chunk.toString('latin1', 0, 1024)))
+        throw new ZarnError(LOGIN_PAGE_TEXT, 'LOGIN_PAGE');
       received += chunk.length;
       if (received > request.maxBytes) throw overLimitError(request.maxBytes);
       request.onProgress?.(received, totalBytes);
