@@ -165,10 +165,15 @@ test('a removed task keeps its folder, and its runs keep its name', async () => 
   await expect(scheduling.facet.update(id, {})).rejects.toMatchObject({ code: 'FRAMEWORK_TASK_NOT_FOUND' });
 });
 
-test('a task that the gateway keeps without storing it is not there twice after another attempt', async () => {
+test('a task that the gateway keeps without storing it is gone before another attempt, but not an equal one', async () => {
+  const { create } = rpc;
+  const created_at = Math.floor(Date.now() / 1000);
+  const spy = vi
+    .spyOn(rpc, 'create')
+    .mockImplementation(async (job) => Object.assign(await create(job), { created_at }));
   await scheduling.facet.create(TASK);
-  vi.spyOn(rpc, 'create').mockImplementationOnce(async (job) => {
-    jobs.set('j0', { ...job, id: 'j0', created_at: Math.floor(Date.now() / 1000) });
+  spy.mockImplementationOnce(async (job) => {
+    jobs.set('j0', { ...job, id: 'j0', created_at });
     throw new Error('磁盘空间不足');
   });
   await expect(scheduling.facet.create(TASK)).rejects.toThrow('磁盘空间不足');

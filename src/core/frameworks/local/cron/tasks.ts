@@ -104,12 +104,7 @@ export class ScheduledTasks {
     const request = () =>
       this.#reconcileQueue.run(async () => {
         const params = toCronJobCreateParams(withTimeAhead(input));
-        const create = async () => ({ ...params, ...(await rpc.create(params)) });
-        const startedAt = Date.now();
-        const job = await this.#deps.approvals.save({}, params, create).catch(async (error: unknown) => {
-          await this.#dropUnsaved(rpc, params, startedAt).catch(() => undefined);
-          throw error;
-        });
+        const job = await this.#deps.approvals.save({}, params, () => this.#createJob(rpc, params));
         // Without a folder, the task is still usable.
         return folder ? this.#change(rpc, job, { ...folder }).catch(() => job) : job;
       });
@@ -125,10 +120,19 @@ export class ScheduledTasks {
   }
 
   /** A gateway may keep a job that it couldn't store. With it, another attempt would make a second task. */
-  async #dropUnsaved(rpc: CronJobRpc, { name, description }: CronJobPatch, startedAt: number): Promise<void> {
-    const isNew = ({ created_at }: GatewayCronJobRow) => (secondsToMs(created_at) ?? 0) > startedAt - 1000;
-    const left = (await rpc.list()).find((job) => isNew(job) && job.name === name && job.description === description);
-    if (left) await rpc.delete(left.id);
+  async #createJob(rpc: CronJobRpc, params: CronJobPatch): Promise<GatewayCronJobRow> {
+    const [known, startedAt] = [this.#deps.meta.state, Date.now()];
+    try {
+      return { ...params, ...(await rpc.create(params)) };
+    } catch (error) {
+      const isNew = ({ id, created_at }: GatewayCronJobRow) =>
+        !known.has(id) && (secondsToMs(created_at) ?? 0) > startedAt - 1000;
+      const isAlike = ({ name, description }: GatewayCronJobRow) =>
+        name === params.name && description === params.description;
+      const left = (await rpc.list().catch(() => [])).find((job) => isNew(job) && isAlike(job));
+      if (left) await rpc.delete(left.id).catch(() => undefined);
+      throw error;
+    }
   }
 
   /** Changes nothing once the signal has aborted. So do `remove` and `runNow`. */
