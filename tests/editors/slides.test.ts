@@ -11,7 +11,7 @@ import { picture, relationship, table, textShape } from '../previews/slide-fixtu
 import { audit } from '../support/audit.ts';
 import { openMyFiles, storedDrive } from '../support/drive.ts';
 import { computer, page, setUpJourney } from '../support/journey.ts';
-import { approve, ask } from '../support/person.ts';
+import { approve, ask, signIn, startTask } from '../support/person.ts';
 import { DOCK_CLI, dockCli, dockTabId, skillEnvironment } from '../tools/skill-client.ts';
 import { HEADER_STYLE, LINE, PNG, deckOf, partOf, richTextBox, withHidden, withParts } from './slide-deck.ts';
 import { slideEditor } from './slide-editor.ts';
@@ -961,4 +961,17 @@ test('a page that was loaded anew says which changes are lost', async () => {
   await editor.state.getByText('未保存').waitFor();
   await page.reload();
   await page.getByText('「未存.pptx」里没保存的修改已丢失').waitFor();
+});
+
+test('a question about changes ends with the session, so that nothing is sent for the next user', async () => {
+  await (await LinkedFiles.start(page)).open('方案.pptx', DECK);
+  await editor.append(editor.element('季度总结'), '?');
+  await page.getByRole('button', { name: '新建任务' }).click();
+  await ask(page, '看看方案.pptx');
+  await page.getByRole('dialog', { name: '保存修改？' }).waitFor();
+  await page.evaluate('void zarn.auth.logout()');
+  await signIn(page, 'other');
+  await startTask(page, '你好');
+  await page.getByText('点数消耗').waitFor();
+  expect(await page.evaluate('zarn.chat.listConversations()')).toMatchObject({ conversations: [{ title: '你好' }] });
 });

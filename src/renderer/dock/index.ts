@@ -8,7 +8,7 @@ import { openFailureText } from '../bridge/errors.ts';
 import { zarn } from '../bridge/zarn.ts';
 import { showToast, useAppStore, userSwitch } from '../store/index.ts';
 import { openInBrowser } from '../store/open-in-browser.ts';
-import { useUnsavedTabs } from '../store/unsaved-tabs.ts';
+import { useUnsavedTabs, useWaitingFileUse } from '../store/unsaved-tabs.ts';
 import { createDockStore, dockKeyOf } from './dock-store.ts';
 import { createFileWatch } from './file-watch.ts';
 import { createDockPackages } from './plugins/packages.ts';
@@ -62,6 +62,8 @@ useAppStore.getState().onConversationDeleted((taskId, wasAsked) => {
 userSwitch.register({
   reset() {
     useOrphanedDocks.setState({ taskIds: [] });
+    // The next user must not send what the last one was asked about.
+    useWaitingFileUse.getState().use?.answer(false);
     const { clearAllConversationDocks, setCollapsed, setFullscreen } = useDockStore.getState();
     clearAllConversationDocks();
     setCollapsed(true);
