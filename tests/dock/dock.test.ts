@@ -98,13 +98,17 @@ test.runIf(process.platform === 'linux')('a terminal runs in the workspace and e
   await page.keyboard.type('sleep 600\n');
   await expect.poll(() => readFile(`/proc/${pid}/task/${pid}/children`, 'utf8')).not.toBe('');
   const question = page.getByRole('dialog', { name: '结束正在运行的程序？' });
-  for (const close of [() => button('关闭 终端').click(), () => page.keyboard.press('Control+w')]) {
-    await close();
-    await question.getByRole('button', { name: '取消' }).click();
-    await pane().locator('.xterm-screen').click();
-  }
+  await button('关闭 终端').click();
+  await question.getByRole('button', { name: '取消' }).click();
+  await pane().locator('.xterm-screen').click();
   await page.keyboard.press('Control+c');
   await expect.poll(() => readFile(`/proc/${pid}/task/${pid}/children`, 'utf8')).toBe('');
+  // The shell deletes a word.
+  await page.keyboard.type('echo kept lost');
+  await page.keyboard.press('Control+w');
+  await page.keyboard.type('> words\n');
+  await expect.poll(() => readFile(join(dirname(file), 'words'), 'utf8').catch(() => '')).toBe('kept\n');
+  await page.keyboard.press('Shift+F6');
   await page.keyboard.press('Control+w');
   const current = dock().getByRole('tab', { selected: true });
   await expect.poll(() => current.evaluate((tab) => tab === document.activeElement)).toBe(true);

@@ -68,7 +68,7 @@ export function TerminalPane({ tabId, active, ctx: { workspaceId, conversationId
 
   return (
     <div className={styles.pane} data-testid="dock-terminal">
-      <div ref={host} className={styles.screen} />
+      <div ref={host} className={styles.screen} data-own-shortcuts />
     </div>
   );
 }

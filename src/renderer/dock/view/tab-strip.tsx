@@ -71,16 +71,16 @@ export function TabStrip({ dockKey, dock: { tabs, activeId } }: { dockKey: strin
     else close();
   }
 
-  /** In the dock, Ctrl+W closes the tab instead of the window. */
+  /** In the dock, Ctrl+W closes the tab instead of the window. A shell deletes a word with it. */
   const closeByKey = useEffectEvent((event: globalThis.KeyboardEvent) => {
     const isClose = event.ctrlKey && !event.shiftKey && !event.altKey && shortcutKey(event) === 'w';
-    if (!isClose || !activeId || !isFocusInDock()) return;
+    if (!isClose || !activeId || !isFocusInDock() || document.activeElement!.closest('[data-own-shortcuts]')) return;
     event.preventDefault();
     event.stopPropagation();
     if (!event.repeat) requestClose([activeId]);
   });
   useEffect(() => {
-    // The editors and the terminal would take the key.
+    // The editors would take the key.
     addEventListener('keydown', closeByKey, true);
     return () => removeEventListener('keydown', closeByKey, true);
   }, []);
