@@ -94,12 +94,12 @@ describe.each(DIALECTS)('agent dialect: $dialect', ({ env }) => {
     await composer.fill('');
     // Neither is a message that begins with a number, whose field the user hasn't clicked.
     await card.focus();
-    await page.keyboard.type('1 or 2');
-    await expect.poll(() => composer.innerText()).toBe('1 or 2');
+    await page.keyboard.type('1. or 2');
+    await expect.poll(() => composer.innerText()).toBe('1. or 2');
     await composer.fill('');
     await card.focus();
     await page.keyboard.press('1');
-    await page.keyboard.press('Enter');
+    await page.keyboard.press('Space');
     await page.getByTestId('file-card').waitFor();
     expect((await writtenFiles()).get('已允许.md')).toContain('工作总结');
 

@@ -48,8 +48,8 @@ export function HitlCard({
   }, []);
 
   /**
-   * Number keys and arrow keys move the focus between options, and Enter confirms. Other characters belong to a text that
-   * the user has begun without clicking its field.
+   * Number keys and arrow keys move the focus between options, and Enter or the space bar chooses. Other characters belong
+   * to a text that the user has begun without clicking its field.
    */
   function onKeyDown(event: KeyboardEvent<HTMLElement>): void {
     const { key, target, currentTarget: card } = event;
@@ -71,7 +71,7 @@ export function HitlCard({
     } else if (key === 'Enter' && target === card) {
       card.querySelector('form')?.requestSubmit();
     } else {
-      if (key.length === 1 && (key !== ' ' || digits.current)) writeOn(card, digits.current);
+      if (key.length === 1 && key !== ' ') writeOn(card, digits.current);
       return;
     }
     event.preventDefault();
