@@ -13,9 +13,15 @@ export function useLostChanges(): void {
       const names = lost.map((name) => `「${name}」`).join('');
       useToastStore.getState().showLastingToast(`窗口重新载入了，${names}里没保存的修改已丢失`);
     }
-    return useUnsavedTabs.subscribe((tabs) => {
-      const names = Object.values(tabs).flatMap((tab) => ('save' in tab ? [tab.name] : []));
-      writeStored(sessionStorage, KEY, names);
-    });
+    function noteUnsaved(): void {
+      const tabs = Object.values(useUnsavedTabs.getState());
+      writeStored(
+        sessionStorage,
+        KEY,
+        tabs.flatMap((tab) => ('save' in tab ? [tab.name] : [])),
+      );
+    }
+    noteUnsaved();
+    return useUnsavedTabs.subscribe(noteUnsaved);
   }, []);
 }
