@@ -134,7 +134,8 @@ export function useMentions(editor: EditorRef, conversationId: string | undefine
     if (!place) return;
     let finish: EarlyKey['finish'] = () => {};
     const listed = new Promise<(() => void) | undefined>((resolve) => (finish = resolve));
-    const hasChosen = withTimeout(listed, EARLY_KEY_MS, () => undefined).then(async (chooseNow) => {
+    const chooseShown = count > 0 ? chooseHighlighted : undefined;
+    const hasChosen = withTimeout(listed, EARLY_KEY_MS, () => chooseShown).then(async (chooseNow) => {
       await editor.current?.untilComposed();
       chooseNow?.();
       earlyKey.current = undefined;
@@ -160,11 +161,13 @@ export function useMentions(editor: EditorRef, conversationId: string | undefine
       editor.current?.view.focus();
     } else if (key !== 'Enter' && key !== 'Tab') {
       return false;
-    } else if (count > 0) {
-      chooseHighlighted();
-    } else if (listing.loading && menu.token && !earlyKey.current) {
+    } else if (listing.loading && menu.token && highlight === 0 && !earlyKey.current) {
+      // Until the list is there, the menu shows what it has of the former one, where the best match may be missing.
       waitForList();
       return key === 'Tab';
+    } else if (count > 0) {
+      // A second key waits for the list too.
+      if (!earlyKey.current) chooseHighlighted();
     } else {
       // The text just ends with something like "@name" or "/tmp". Enter sends it, and Tab leaves it.
       earlyKey.current?.finish(undefined);
