@@ -28,11 +28,12 @@ export function SearchDialog({ onClose }: { onClose(): void }) {
   const isPending = useStore(search.store, (state) => state.pending);
   const navigate = useNavigate();
   const root = useRef<HTMLDivElement>(null);
-  /** Enter was pressed before there was a result, and nothing else since. */
+  /** Enter was pressed before there was a result, and nothing else since. The first one is known at the end. */
   const opensFirst = useRef(false);
   useEffect(() => {
+    if (isPending) return;
     if (opensFirst.current) root.current!.querySelector<HTMLElement>('[data-result]')?.click();
-    if (!isPending) opensFirst.current = false;
+    opensFirst.current = false;
   }, [result, isPending]);
 
   function open(conversationId: string, hit?: ChatSearchHit): void {
