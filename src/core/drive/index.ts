@@ -11,4 +11,4 @@ export {
 } from './download/downloader.ts';
 export { moveToFreeName } from './download/free-name.ts';
 export { LocalCopies, keptDownloads, sweepOpenedCopies } from './service/local-copies.ts';
-export { NAME_SUFFIX, sanitizeFileName, splitFileName } from './file-names.ts';
+export { NAME_SUFFIX, appendNameSuffix, sanitizeFileName, splitFileName } from './file-names.ts';

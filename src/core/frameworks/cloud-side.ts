@@ -14,6 +14,7 @@ import { checkedDownload, cloudFileFault } from './cloud-files/checked-download.
 import type { CloudChatClient } from './cloud/client/client.ts';
 import { createCloudCron } from './cloud/cron/cloud-cron.ts';
 import { CloudCronQuery } from './cloud/cron/cron-query.ts';
+import { AnswerDocuments } from './cloud/files/answer-documents.ts';
 import { CloudFileBackfillService } from './cloud/files/backfill.ts';
 import { createCloudFileModerator } from './cloud/files/moderated-download.ts';
 import { CloudFramework, type CloudFrameworkOptions } from './cloud/framework.ts';
@@ -26,6 +27,7 @@ export interface CloudSide {
   framework: CloudFramework;
   backfill: CloudFileBackfillService;
   download: DownloadCloudFile;
+  documents: AnswerDocuments;
   /** The files of cloud tasks, with the content that their agents have. */
   copies: LocalCopies;
   /** Ends the running turns and saves the store. */
@@ -84,7 +86,7 @@ export function cloudSideOpener({
     const backfill = new CloudFileBackfillService({
       store,
       downloader: download,
-      destDir: (id) => store.filesDir(id),
+      destDir: (file) => store.folderFor(file),
       fileModerator: createCloudFileModerator(safety),
       onConversationsChanged(ids) {
         for (const conversationId of ids) onEvent({ type: 'conversation-changed', conversationId, markUnread: false });
@@ -92,8 +94,14 @@ export function cloudSideOpener({
       logger: log,
     });
 
+    const documents = new AnswerDocuments(store, copies);
     const framework = new CloudFramework(
-      { onEvent },
+      {
+        onEvent(event) {
+          onEvent(event);
+          if (event.type === 'done') void documents.complete(event.conversationId);
+        },
+      },
       {
         ...hooks,
         conn: client,
@@ -111,6 +119,6 @@ export function cloudSideOpener({
       client.stop();
       await Promise.all([store.setBaseDir(undefined), copies.close()]);
     }
-    return { store, framework, backfill, download, copies, close };
+    return { store, framework, backfill, download, documents, copies, close };
   };
 }

@@ -232,6 +232,7 @@ export class FrameworkService implements UserArea {
     // The cloud's store applies deletions and redactions when it writes.
     const fetchMissingFiles: ReadFilter = (id, messages) => {
       cloud.backfill.sweepConversation(id);
+      void cloud.documents.complete(id);
       return messages;
     };
     const withoutWithdrawn: ReadFilter = async (id, messages, readWhole) => {

@@ -1,3 +1,4 @@
+import { withoutAnswerFolder } from '#shared/files/answer-folder';
 import { isWindowsPath, normalizePreviewPath, posixToWindowsPath } from '#shared/files/preview-paths';
 import { isHttpUrl, joinWorkspaceRelativePath } from '#shared/files/preview-targets';
 
@@ -13,6 +14,11 @@ function barePath(path: string): string {
 /** Removes the " (1)" that the downloader adds to a name that is taken. */
 export function stripCollisionSuffix(path: string): string {
   return path.replace(/ \(\d+\)(?=(?:\.[^./\\]+)?$)/, '');
+}
+
+/** Returns a path that the copies of a downloaded file have in common: the later ones are new versions. */
+export function originalPath(path: string): string {
+  return stripCollisionSuffix(withoutAnswerFolder(path));
 }
 
 export function artifactKey(path: string): string {
@@ -37,7 +43,7 @@ export function artifactNameKey(path: string): string {
 export function preferArtifactPath(held: string, later: string): string {
   const [a, b] = [cleanPath(held), cleanPath(later)];
   if (isAbsolute(a) !== isAbsolute(b)) return isAbsolute(a) ? held : later;
-  const isCopy = stripCollisionSuffix(a) === stripCollisionSuffix(b);
+  const isCopy = originalPath(a) === originalPath(b);
   return isCopy || b.length > a.length ? later : held;
 }
 

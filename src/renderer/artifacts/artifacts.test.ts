@@ -15,6 +15,10 @@ test.each<[Partial<FileBlock>[], string[]]>([
   [[downloaded('1', 'C:\\w\\a.docx'), downloaded('2', 'C:\\w\\a (1).docx')], ['C:\\w\\a (1).docx']],
   [['a.docx', 'a (1).docx', 'a (2).docx'].map((name) => downloaded(name, `/w/${name}`)), ['/w/a (2).docx']],
   [
+    ['05-01 09.00.00', '05-01 09.30.00'].map((answer) => downloaded(answer, `/w/${answer}/a.docx`)),
+    ['/w/05-01 09.30.00/a.docx'],
+  ],
+  [
     [{ url: '/w/海报 (1).svg' }, { url: '/w/海报 (2).svg' }],
     ['/w/海报 (1).svg', '/w/海报 (2).svg'],
   ],
@@ -71,17 +75,18 @@ test.each([
   expect(resolveFileRevealPath(path, hostPath)).toBe(expected);
 });
 
-test('a name in an answer means the newest file that was delivered under it', () => {
+test('a name in an answer means the file that came with it, or else the last one before', () => {
   const file = (url: string) => ({ type: 'file', name: '报告.md', url }) as const;
-  const answer = (url: string) => ({
-    id: url,
+  const answer = (id: string, ...blocks: ReturnType<typeof file>[]) => ({
+    id,
     conversationId: 'c',
     role: 'assistant' as const,
     createdAt: 1,
-    blocks: [file(url)],
+    blocks,
   });
-  const messages = [answer('/x/报告.md'), answer('/x/报告 (1).md')];
-  expect(deliveredFile('out/报告.md', messages)).toBe('/x/报告 (1).md');
-  expect(deliveredFile('报告.md', messages, [file('/x/报告 (2).md')])).toBe('/x/报告 (2).md');
-  expect(deliveredFile('其他.md', messages)).toBeUndefined();
+  const messages = [answer('1'), answer('2', file('/x/2.md')), answer('3'), answer('4', file('/x/4.md'))];
+  const meant = (index: number, files?: FileBlock[]) =>
+    deliveredFile('out/报告.md', messages, { turn: { id: '', responses: [messages[index]!] }, files });
+  expect([0, 1, 2, 3].map((index) => meant(index))).toEqual([undefined, '/x/2.md', '/x/2.md', '/x/4.md']);
+  expect(meant(2, [file('/x/3.md')])).toBe('/x/3.md');
 });

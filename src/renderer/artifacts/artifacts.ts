@@ -1,15 +1,16 @@
-import type { ChatMessage, FileBlock } from '#shared/chat/chat';
+import type { ChatBlock, ChatMessage, FileBlock } from '#shared/chat/chat';
 import { fileNameFromPath, posixToWindowsPath } from '#shared/files/preview-paths';
 import { isHttpUrl } from '#shared/files/preview-targets';
 import { visibleText } from '#shared/lib/visible-text';
+import type { ChatTurn } from '../chat-model/turns.ts';
 import {
   artifactFileName,
   artifactKey,
   artifactNameKey,
   conflictDockLabel,
   isPathEnding,
+  originalPath,
   preferArtifactPath,
-  stripCollisionSuffix,
 } from './artifact-paths.ts';
 
 /** A file that a conversation produced. */
@@ -47,10 +48,10 @@ export function artifactFromFileBlock(block: FileBlock): DockArtifact | undefine
 
 const hasStableId = ({ artifactId, fileId }: DockArtifact) => Boolean(artifactId || fileId);
 
-/** Only the downloader's numbers mark a copy. Files that were made here may be numbered because they differ. */
+/** Only downloads are copies of one file. Those that were made here may be numbered because they differ. */
 function originalKey({ path, sourceUrl }: DockArtifact): string {
   const key = artifactKey(posixToWindowsPath(path) ?? path);
-  return sourceUrl ? stripCollisionSuffix(key) : key;
+  return sourceUrl ? originalPath(key) : key;
 }
 
 /**
@@ -137,10 +138,22 @@ export function dockArtifactDisplayName(
   return visibleText(hasNamesake ? conflictDockLabel(artifact.path, hostPath) : name);
 }
 
-/** Returns the path or URL of the newest file that the agent delivered under a name. */
-export function deliveredFile(name: string, messages: readonly ChatMessage[], files: readonly FileBlock[] = []) {
-  const blocks = [...messages.flatMap(({ role, blocks: own }) => (role === 'user' ? [] : own)), ...files];
+/** An answer, with the files that it has delivered but that its messages needn't have yet. */
+export interface AnswerFiles {
+  turn: ChatTurn;
+  files?: readonly FileBlock[];
+}
+
+/**
+ * Returns the path or URL of the file that an answer means by a name: the one that came with it, or else the last one
+ * before it. Other answers may have delivered other versions.
+ */
+export function deliveredFile(name: string, messages: readonly ChatMessage[], { turn, files = [] }: AnswerFiles) {
+  const ids = new Set([turn.user, ...turn.responses].map((message) => message?.id));
+  const end = messages.findLastIndex(({ id }) => ids.has(id)) + 1;
   const wanted = fileNameFromPath(name).normalize();
-  const block = blocks.findLast((each) => each.type === 'file' && each.url && each.name?.normalize() === wanted);
+  const isMeant = (block: ChatBlock) => block.type === 'file' && block.url && block.name?.normalize() === wanted;
+  const blocks = messages.slice(0, end).flatMap(({ role, blocks: own }) => (role === 'user' ? [] : own));
+  const block = [...blocks, ...files].findLast(isMeant);
   return block?.type === 'file' ? block.url : undefined;
 }

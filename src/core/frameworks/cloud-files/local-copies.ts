@@ -14,7 +14,7 @@ export const cloudTaskFolders = (userRoot: string) => [cloudFileDestDir(userRoot
 export type CloudFiles = ReturnType<typeof createCloudFiles>;
 
 /** Finds and fetches this computer's copies of the files in one user's cloud conversations. */
-export function createCloudFiles({ store, backfill, download, copies }: CloudSide, userRoot: string) {
+export function createCloudFiles({ store, backfill, download, copies, documents }: CloudSide, userRoot: string) {
   let noted: Promise<unknown> = Promise.resolve();
   return {
     /** Only what was downloaded for its address. An equal name proves nothing. */
@@ -24,10 +24,13 @@ export function createCloudFiles({ store, backfill, download, copies }: CloudSid
     },
     async listTaskFiles(conversationId: string): Promise<CloudTaskFile[]> {
       await noted;
-      const blocks = store.getMessages(conversationId).flatMap((message) => message.blocks);
+      const blocks = store
+        .getMessages(conversationId)
+        .flatMap((message) => message.blocks)
+        .flatMap((block) => (block.type === 'file' ? [block, ...documents.beside(block.url ?? '')] : []));
       const files = new Map<string, CloudTaskFile>();
       for (const block of blocks) {
-        if (block.type !== 'file' || !block.url || !block.sourceUrl || files.has(block.url)) continue;
+        if (!block.url || !block.sourceUrl || files.has(block.url)) continue;
         const { url: path, name = basename(path) } = block;
         const copy =
           (await isDriveAnswering(path)) && (await copies.ofTask(conversationId, path).catch(() => undefined));

@@ -26,7 +26,7 @@ const RETRY_DELAYS_MS = [5_000, 15_000, 60_000];
 export interface CloudFileBackfillDeps {
   store: CloudFileLocality;
   downloader: DownloadCloudFile;
-  destDir(conversationId: string): string;
+  destDir(file: CloudFileModerationInput): string;
   fileModerator?: CloudFileModerator;
   onConversationsChanged(conversationIds: string[]): void;
   logger?: Pick<Log, 'info' | 'warn'>;
@@ -162,7 +162,7 @@ export class CloudFileBackfillService {
     const { url } = file;
     const outcome = await downloadModerated({
       file,
-      destDir: this.#deps.destDir(file.sessionId),
+      destDir: this.#deps.destDir(file),
       moderate: (input) => this.#moderate(input),
       download: (request) => {
         this.#info(`${start}${stripUrlSecrets(url)} → ${request.destDir}`);

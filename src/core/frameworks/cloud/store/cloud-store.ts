@@ -13,10 +13,13 @@ import {
 } from '#core/reports';
 import type { ChatBlock, ChatMessage, Conversation, FileBlock, ReferenceItem } from '#shared/chat/chat';
 import { type RiskRedactionEntry, redactMessageForRisk } from '#shared/chat/risk-redaction';
+import { isSameTurn, turnIdsOf } from '#shared/chat/turn-identity';
 import { restoreVisibleUserBlocks, restoreVisibleUserText } from '#shared/chat/user-context';
 import { stripCronScheduleNameSuffix } from '#shared/cron/job-names';
+import { answerFolder } from '#shared/files/answer-folder';
 import { textOf } from '#shared/lib/fields';
 import { CLOUD_MAIN_TOPIC_TITLE } from '#shared/mirror/ids';
+import type { CloudFileModerationInput } from '../files/moderated-download.ts';
 import { CloudFileLocality } from './file-locality.ts';
 import { TOPIC_MAPS } from './store-data.ts';
 import { StoreFile } from './store-file.ts';
@@ -157,6 +160,20 @@ export class CloudStore extends CloudFileLocality {
   filesDir(id: string): string {
     if (!this.#baseDir) throw new Error('请先登录');
     return join(this.#baseDir, CLOUD_FILES_FOLDER, safeName(id));
+  }
+
+  /**
+   * Returns the folder for a file of an answer. Each answer has its own, so that a document finds the versions that came with
+   * it. Earlier versions of the application had one folder for the whole conversation.
+   */
+  folderFor({ sessionId: id, url, interactionId: runId }: CloudFileModerationInput): string {
+    const messages = this.getMessages(id);
+    const names = (block: ChatBlock) => block.type === 'file' && [block.url, block.sourceUrl].includes(url);
+    const message = messages.find(({ blocks }) => blocks.some(names));
+    const turn = message ? turnIdsOf(message) : { runId };
+    const first = messages.find((other) => isSameTurn(turnIdsOf(other), turn));
+    if (!first) return this.filesDir(id);
+    return join(this.filesDir(id), answerFolder(first.createdAt));
   }
 
   create(title?: string): Conversation {

@@ -8,6 +8,13 @@ import type {
   TurnTimelineEntry,
 } from '#shared/chat/chat';
 
+interface ReplyFile {
+  /** Until the file is here, it is as the cloud names it. */
+  block: FileBlock;
+  /** Set until the file is here or has failed. */
+  arrival?: Promise<void>;
+}
+
 export interface CloudToolRecord {
   id: string;
   name: string;
@@ -33,10 +40,8 @@ export class CloudActiveTask {
   reasoning = '';
   readonly tools: CloudToolRecord[] = [];
   readonly timeline: TurnTimelineEntry[] = [];
-  /** In the order in which their downloads ended. */
-  readonly files: FileBlock[] = [];
-  /** The files that aren't here yet, as the cloud names them. */
-  readonly pendingFiles = new Map<FileBlock, Promise<void>>();
+  /** In the agent's order. */
+  readonly files: ReplyFile[] = [];
   readonly seenFileIds = new Set<string>();
   readonly references: ReferenceItem[] = [];
   readonly seenReferences = new Set<string>();
@@ -86,7 +91,7 @@ export class CloudActiveTask {
       // Without a result, the tool would count as still running.
       return toolBlocks(tool.status === 'running' ? tool : { ...tool, output: tool.output ?? '' });
     });
-    const blocks = [...content, ...files];
+    const blocks = [...content, ...files.flatMap(({ block, arrival }) => (arrival ? [] : block))];
     if (blocks.length === 0) return undefined;
     return {
       id: `${taskId}:assistant`,

@@ -27,12 +27,12 @@ export function handleFilePart(deps: ReplyFileDeps, task: CloudActiveTask, file:
   task.seenFileIds.add(key);
 
   const described: FileBlock = { type: 'file', name, ...(mimeType && { mimeType }), ...(fileId && { fileId }) };
-  const pending = { ...described, url };
+  const entry: CloudActiveTask['files'][number] = { block: { ...described, url } };
+  task.files.push(entry);
   const emit = (state: Partial<FileBlock>) => {
     if (!deps.turns.isRunning(task)) return;
-    task.pendingFiles.delete(pending);
     const block = { ...described, ...state };
-    task.files.push(block);
+    Object.assign(entry, { block, arrival: undefined });
     deps.emit({ type: 'file', conversationId, runId: taskId, ...(fileId && { fileId }), block });
   };
   if (!url) return emit({ isError: true, fileError: 'sandbox-upgrade-required', errorMessage: SANDBOX_UPGRADE_TEXT });
@@ -48,10 +48,7 @@ export function handleFilePart(deps: ReplyFileDeps, task: CloudActiveTask, file:
   });
   if (!deps.files) return emit(failure(url, '下载实现不可用'));
   const input = { name, url, ...(mimeType && { mimeType }), sessionId: conversationId, interactionId: taskId };
-  task.pendingFiles.set(
-    pending,
-    deps.files.fetch(input).then((outcome) => emit(stateOf(url, outcome))),
-  );
+  entry.arrival = deps.files.fetch(input).then((outcome) => emit(stateOf(url, outcome)));
 }
 
 function stateOf(url: string, outcome: DownloadOutcome): Partial<FileBlock> {

@@ -1,3 +1,4 @@
+import { appendNameSuffix } from '#core/drive';
 import type { ChatAttachment } from '#shared/chat/chat';
 import type { CloudMessagePart } from '../client/frames.ts';
 
@@ -10,7 +11,12 @@ export interface TurnModel {
 /** An attachment with neither a URL nor inline data is left out. */
 export function buildTurnParts(text: string, model: TurnModel, attachments: ChatAttachment[]): CloudMessagePart[] {
   const variables = { ...(model.modelName && { clientVariables: model }), systemVariables: { device_type: 'winpc' } };
-  const files = attachments.flatMap(({ name, mimeType, uri, dataBase64: bytes }): CloudMessagePart[] => {
+  const names = new Set<string>();
+  const files = attachments.flatMap(({ name: ownName, mimeType, uri, dataBase64: bytes }): CloudMessagePart[] => {
+    // The agent may keep them all in one folder.
+    let name = ownName;
+    for (let number = 1; names.has(name.toLowerCase()); number += 1) name = appendNameSuffix(ownName, number);
+    names.add(name.toLowerCase());
     if (uri) return [{ kind: 'file', file: { name, mimeType, uri } }];
     return bytes ? [{ kind: 'file', file: { name, mimeType, bytes } }] : [];
   });

@@ -117,19 +117,18 @@ export class RunningTurns {
   async finalize(task: CloudActiveTask): Promise<void> {
     if (task.finalized) return;
     task.finalized = true;
-    const files = Promise.allSettled(task.pendingFiles.values());
+    const files = Promise.allSettled(task.files.map(({ arrival }) => arrival));
     await Promise.race([files, delay(FILES_WAIT_MS)]);
     this.#complete(task);
   }
 
   /** Stores the answer. A file that isn't here yet takes its place once it is, since a large one may take minutes. */
   #complete(task: CloudActiveTask): void {
-    const late = [...task.pendingFiles.keys()];
     if (!this.forget(task)) return;
     const { store } = this.#deps;
     const { conversationId, taskId, text, references, syncInteractionId } = task;
     // A failed download may have been retried with success while the turn went on.
-    const files = store.localizeFileBlocks([...task.files, ...late]);
+    const files = store.localizeFileBlocks(task.files.map(({ block }) => block));
     const message = store.appendAssistantMessage(
       conversationId,
       text,
