@@ -2,6 +2,7 @@ import { mkdir, symlink, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { expect, test } from 'vitest';
 import type { ZarnApi } from '#shared/bridge/contract';
+import type { SettledPath } from '#shared/bridge/files';
 import { ACCOUNTS } from '../../dev/cloud/accounts.ts';
 import { uidToKey, userDataRoot } from '../../src/core/base/data-dir/user-root.ts';
 import { skillText, writeFiles } from '../../src/core/skills/testing/user-folder.ts';
@@ -85,7 +86,7 @@ test.runIf(process.platform === 'linux')(
           zarn.connectors.install('text-tools'),
           zarn.connectors.login('todo'),
           zarn.connectors.login('demo-docs'),
-          zarn.cloudFiles.upload({ path }),
+          zarn.cloudFiles.upload({ path: path as SettledPath }),
           zarn.cloudFiles.download(download),
           zarn.files.readPreview(workspaceId, `${mark}.docx`),
         ];

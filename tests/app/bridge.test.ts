@@ -2,6 +2,7 @@ import { execFileSync } from 'node:child_process';
 import { join } from 'node:path';
 import { expect, test } from 'vitest';
 import type { Operations, ZarnApi } from '#shared/bridge/contract';
+import type { SettledPath } from '#shared/bridge/files';
 import { ARGUMENTS } from '../../src/core/app/arguments/areas.ts';
 import { computer, fakeProgram, page, setUpJourney } from '../support/journey.ts';
 import { headline, startTask } from '../support/person.ts';
@@ -103,8 +104,8 @@ test.runIf(process.platform === 'linux')('every core operation can be called fro
     },
     files: {
       stat: [computer.dir],
-      openPath: [computer.dir],
-      showInFolder: [process.execPath],
+      openPath: [computer.dir as SettledPath],
+      showInFolder: [process.execPath as SettledPath],
       isOutside: ['', computer.dir],
       admitPaths: [[computer.dir]],
       saveClipboardImage: [],

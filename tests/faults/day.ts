@@ -7,6 +7,7 @@ import type { Page } from 'playwright-core';
 import { DATA_DIR_NAME } from '#core/base';
 import { resolveDovrinSkillsDir } from '#core/skills';
 import type { ZarnApi } from '#shared/bridge/contract';
+import type { SettledPath } from '#shared/bridge/files';
 import { ACCOUNTS } from '../../dev/cloud/accounts.ts';
 import type { PhoneLink } from '../../dev/cloud/phone/page/phone-link.ts';
 import { answerText } from '../../dev/cloud/topics/topic.ts';
@@ -174,7 +175,7 @@ async function upload(day: Day, { mark }: Trace): Promise<void> {
   await writeFile(path, contentOf(mark));
   const result = await day.page.evaluate(async (file) => {
     await zarn.files.admitPaths([file]);
-    return zarn.cloudFiles.upload({ path: file });
+    return zarn.cloudFiles.upload({ path: file as SettledPath });
   }, path);
   if (!result.ok) return;
   confirm(day, `${path} was uploaded`, async () => {

@@ -35,7 +35,8 @@ export async function shareFile(artifact: DockArtifact, name: string, hostPath: 
   const path = await findLocalFile(artifact, hostPath);
   if (!path && isHttpUrl(artifact.path)) return showToast('文件还在云端，打开后才能分享');
   if (!path) return showFileGone();
-  if (!(await settleUnsavedFiles([path]))) return;
-  const shared = await zarn.files.share(name, [path]).catch(() => undefined);
+  const settled = await settleUnsavedFiles([path]);
+  if (!settled) return;
+  const shared = await zarn.files.share(name, settled).catch(() => undefined);
   if (!shared?.ok) showToast(shared?.error ?? '未能分享，请重试');
 }

@@ -29,12 +29,13 @@ async function resolveArtifactLocalPath({
 
 /** Uploads a file of a conversation to the drive's upload folder. */
 export async function uploadArtifactToCloud(source: ArtifactSource): Promise<boolean> {
-  const path = await resolveArtifactLocalPath(source);
-  if (!path) {
+  const localPath = await resolveArtifactLocalPath(source);
+  if (!localPath) {
     warnToast(UPLOAD_FAILED, `无法定位本地文件：${source.rawPath}`);
     return false;
   }
-  if (!(await settleUnsavedFiles([path]))) return false;
+  const [path] = (await settleUnsavedFiles([localPath])) ?? [];
+  if (!path) return false;
   const name = source.name?.trim() || fileNameFromPath(path) || 'file';
   const taskId = cards.begin({ name, total: 1 });
   const transferId = `artifact-${Date.now()}`;

@@ -6,6 +6,7 @@ import { composerDraftKey, followUpDraftKey } from '../store/composer-drafts.ts'
 import { showToast, useAppStore } from '../store/index.ts';
 import { settleUnsavedFiles } from '../store/unsaved-tabs.ts';
 import { areUploadsSettled, isComposerInCloud, uploadFailureNotice } from '../store/uploads.ts';
+import { folderOwnerOf } from '../store/workspace-choice.ts';
 import { useAction } from '../ui/use-action.ts';
 import type { EditorRef } from './editing-surface.tsx';
 import { draftOf, enqueueFromComposer, sendFollowUp, startConversation } from './submission.ts';
@@ -72,7 +73,10 @@ export function useSubmit(editor: EditorRef, conversationId: string | undefined,
     const end = current?.holdEnd({ movesCaret: true });
     const paths = filesOf(draft).map(({ path }) => path);
     // The cloud agent can't read any other document of this computer.
-    const question = isComposerInCloud(useAppStore.getState(), conversationId) ? undefined : draft;
+    const state = useAppStore.getState();
+    const question = isComposerInCloud(state, conversationId)
+      ? undefined
+      : { ...draft, owner: folderOwnerOf(state, conversationId) };
     if (!(await settleUnsavedFiles(paths, question))) return;
     const written = draftOf(conversationId);
     // What the user has typed until they were asked about their files is the next message.

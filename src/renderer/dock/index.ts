@@ -8,7 +8,7 @@ import { openFailureText } from '../bridge/errors.ts';
 import { zarn } from '../bridge/zarn.ts';
 import { showToast, useAppStore, userSwitch } from '../store/index.ts';
 import { openInBrowser } from '../store/open-in-browser.ts';
-import { useUnsavedTabs, useWaitingFileUse } from '../store/unsaved-tabs.ts';
+import { passOn, useUnsavedTabs, useWaitingFileUse } from '../store/unsaved-tabs.ts';
 import { createDockStore, dockKeyOf } from './dock-store.ts';
 import { createFileWatch } from './file-watch.ts';
 import { createDockPackages } from './plugins/packages.ts';
@@ -84,7 +84,7 @@ async function fetchCloudFile(conversationId: string, url: string): Promise<stri
 
 function openExternal(url: string): void {
   const path = fileUrlToFsPath(url);
-  if (path) zarn.files.openPath(path).catch((error: unknown) => showToast(openFailureText(error)));
+  if (path) passOn(path, zarn.files.openPath).catch((error: unknown) => showToast(openFailureText(error)));
   else openInBrowser(url);
 }
 

@@ -3,6 +3,7 @@ import { writeClipboard } from '#shared/desktop/clipboard';
 import type { MouseInput } from '#shared/desktop/embedded';
 import { SerialQueue } from '#shared/lib/async';
 import { zarn } from '../bridge/zarn.ts';
+import { settleUnsavedFiles } from '../store/unsaved-tabs.ts';
 import { copyTextToClipboard } from '../ui/clipboard.ts';
 import { FOCUS_KEY_HINT } from '../ui/focus-key.ts';
 import { showFieldPicker } from './field-picker.ts';
@@ -50,6 +51,8 @@ export function PageSurface({ page, label, className = '' }: PageSurfaceProps) {
           // The user may already be typing elsewhere.
           if (document.activeElement !== field) return;
           showFieldPicker(element, event, (value) => page.send({ type: 'choose', value }));
+        } else if (event.type === 'files') {
+          void settleUnsavedFiles(event.paths).then((files) => files && page.send({ type: 'attach', files }));
         }
       },
     });
@@ -150,8 +153,9 @@ function connectControls(surface: HTMLElement, keyboard: HTMLTextAreaElement, pa
     event.preventDefault();
     const { left, top } = surface.getBoundingClientRect();
     const point = { x: event.clientX - left, y: event.clientY - top };
-    void pathsOf([...event.dataTransfer!.files]).then((files) => {
-      if (files.length > 0) page.send({ type: 'drop', ...point, files });
+    void pathsOf([...event.dataTransfer!.files]).then(async (paths) => {
+      const files = await settleUnsavedFiles(paths);
+      if (files?.length) page.send({ type: 'drop', ...point, files });
     });
   });
 

@@ -6,7 +6,7 @@ import { zarn } from '../bridge/zarn.ts';
 import { shownTitles } from '../dock/tabs.ts';
 import { UnsavedDialog } from '../dock/view/unsaved-dialog.tsx';
 import { showToast } from '../store/index.ts';
-import { useUnsavedTabs } from '../store/unsaved-tabs.ts';
+import { passOn, useUnsavedTabs } from '../store/unsaved-tabs.ts';
 import { Button } from '../ui/button.tsx';
 import { ConfirmModal } from '../ui/confirm-modal.tsx';
 import { FileName } from '../ui/file-name.tsx';
@@ -169,7 +169,7 @@ function Actions({ target, isBehind }: { target: PreviewTarget; isBehind: boolea
         <IconButton
           icon={Globe}
           label="在浏览器中打开"
-          onClick={() => void zarn.files.openPath(localPath).catch(() => showToast('无法打开该网页，请重试'))}
+          onClick={() => void passOn(localPath, zarn.files.openPath).catch(() => showToast('无法打开该网页，请重试'))}
         />
       )}
       {cloudParentId && (

@@ -2,6 +2,7 @@ import { normalizePreviewPath } from '#shared/files/preview-paths';
 import { errorCode, errorMessage } from '#shared/lib/errors';
 import { zarn } from '../bridge/zarn.ts';
 import { showToast } from '../store/index.ts';
+import { passOn } from '../store/unsaved-tabs.ts';
 import type { PreviewSource } from './use-preview-read.ts';
 
 /** Opens the previewed file in the system's application for it. */
@@ -9,7 +10,7 @@ export async function openOutside({ path = '', workspaceId, conversationId }: Pr
   const file = normalizePreviewPath(path);
   try {
     const isAbsolute = /^(?:[a-z]:)?[\\/]/i.test(file);
-    await zarn.files.openPath(isAbsolute ? file : `${await folderOf(workspaceId, conversationId)}/${file}`);
+    await passOn(isAbsolute ? file : `${await folderOf(workspaceId, conversationId)}/${file}`, zarn.files.openPath);
   } catch (error) {
     // The system's reason, such as a missing program, tells the user what to do.
     showToast(errorCode(error) === 'OPEN_FAILED' ? errorMessage(error) : '无法打开该文件');

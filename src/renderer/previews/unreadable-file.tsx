@@ -5,6 +5,7 @@ import { FileTypeIcon } from '../artifacts/file-type-icon.tsx';
 import { friendlyIpcErrorMessage } from '../bridge/errors.ts';
 import { zarn } from '../bridge/zarn.ts';
 import { showToast } from '../store/index.ts';
+import { passOn } from '../store/unsaved-tabs.ts';
 import { openOutside } from './open-outside.ts';
 import { PreviewPlaceholder } from './preview-placeholder.tsx';
 import type { PreviewSource } from './use-preview-read.ts';
@@ -39,7 +40,7 @@ export function UnreadableFile({ source, error = '读取文件失败，请稍后
 export async function openNearestFolder(path: string): Promise<void> {
   const folder = path.replace(/[\\/]+[^\\/]*$/, '');
   try {
-    await zarn.files.openPath(folder);
+    await passOn(folder, zarn.files.openPath);
   } catch (error) {
     if (folder && errorCode(error) === 'PATH_NOT_FOUND') return openNearestFolder(folder);
     showToast('打开文件夹失败');

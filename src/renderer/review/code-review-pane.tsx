@@ -5,6 +5,7 @@ import type { ReviewDiffResult } from '#shared/files/review';
 import { zarn } from '../bridge/zarn.ts';
 import { isRunActive } from '../chat-model/run.ts';
 import { showToast, useAppStore } from '../store/index.ts';
+import { settleUnsavedFiles } from '../store/unsaved-tabs.ts';
 import { useColumnResize } from '../ui/use-column-resize.ts';
 import { BranchMenu } from './branch-menu.tsx';
 import { DiffScroller } from './diff-scroller.tsx';
@@ -42,9 +43,11 @@ export function CodeReviewPane({ active, ctx: { workspaceId, conversationId, hos
   const canStart = !!conversationId && files.length > 0 && !isRunning;
   const startText = isRunning ? '已发起审查' : '再次审查';
 
-  function startReview(): void {
+  async function startReview(): Promise<void> {
     if (!canStart) return;
-    void useAppStore.getState().sendMessage(reviewPrompt(files, hostPath), undefined, undefined, conversationId);
+    const text = reviewPrompt(files, hostPath);
+    if (!(await settleUnsavedFiles([], { text, dockElements: [], owner }))) return;
+    void useAppStore.getState().sendMessage(text, undefined, undefined, conversationId);
     setSent(true);
   }
 
@@ -77,7 +80,7 @@ export function CodeReviewPane({ active, ctx: { workspaceId, conversationId, hos
         <button type="button" title="刷新" aria-label="刷新" onClick={refresh}>
           <RefreshCw />
         </button>
-        <button type="button" className={styles.start} disabled={!canStart} onClick={startReview}>
+        <button type="button" className={styles.start} disabled={!canStart} onClick={() => void startReview()}>
           {isSent ? startText : '开始审查'}
         </button>
       </div>

@@ -6,8 +6,9 @@ import { visibleText } from '#shared/lib/visible-text';
 import { ORVASH_PAGE, reportClick } from '../analytics/index.ts';
 import { friendlyIpcErrorMessage } from '../bridge/errors.ts';
 import { zarn } from '../bridge/zarn.ts';
-import { showToast } from '../store/index.ts';
+import { showToast, useAppStore } from '../store/index.ts';
 import { settleUnsavedFiles } from '../store/unsaved-tabs.ts';
+import { folderOwnerOf } from '../store/workspace-choice.ts';
 import { characterHueOf } from '../ui/avatar-style.ts';
 import { IconButton } from '../ui/icon-button.tsx';
 import { MenuItem, MenuSeparator, type Point, PointMenu } from '../ui/menu.tsx';
@@ -89,7 +90,8 @@ export const TaskCard = memo(function TaskCard({ task, onChanged, onError, onEdi
   }
 
   async function executeRunNow(): Promise<void> {
-    if (scope === 'my-pc' && !(await settleUnsavedFiles([], { text: task.prompt, dockElements: [] }))) return;
+    const owner = folderOwnerOf(useAppStore.getState(), conversationId);
+    if (scope === 'my-pc' && !(await settleUnsavedFiles([], { text: task.prompt, dockElements: [], owner }))) return;
     await zarn.cron.runNow(id, scope);
     if (!conversationId) return stayOnPage('已开始执行');
     showToast('已开始执行', 2000);

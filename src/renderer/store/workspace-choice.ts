@@ -1,3 +1,5 @@
+import type { FolderOwner } from '#shared/bridge/files';
+import type { Conversation } from '#shared/chat/chat';
 import type { Workspace } from '#shared/files/workspace';
 import {
   normalizeWorkspaceName,
@@ -19,6 +21,15 @@ export interface WorkspaceChoice {
   selectedWorkspaceName?: string;
   /** Most recent first. */
   recentWorkspaceIds: string[];
+}
+
+/** Returns the folder that a task works in. A new one has no id yet, and gets the chosen workspace. */
+export function folderOwnerOf(
+  { conversations, selectedWorkspaceId }: { conversations: readonly Conversation[]; selectedWorkspaceId?: string },
+  conversationId: string | undefined,
+): FolderOwner {
+  const conversation = conversations.find(({ id }) => id === conversationId);
+  return { conversationId, workspaceId: conversationId ? conversation?.workspaceId : selectedWorkspaceId };
 }
 
 export function readWorkspaceChoice(storage: PageStorage): WorkspaceChoice {

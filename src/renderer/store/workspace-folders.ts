@@ -1,6 +1,7 @@
 import type { Conversation } from '#shared/chat/chat';
 import { withTimeout } from '#shared/lib/async';
 import type { StoreContext } from './context.ts';
+import { passOn } from './unsaved-tabs.ts';
 import { isUserSelectableWorkspace } from './workspace-choice.ts';
 
 /** A folder on a network drive may take a long time to respond. */
@@ -90,7 +91,7 @@ export function createWorkspaceFoldersSlice(context: StoreContext): WorkspaceFol
 
   /** Replaces the system's error message, which would not help the user. */
   async function openFolder(path: string, failure = '打开文件夹失败'): Promise<void> {
-    await zarn.files.openPath(path).catch(() => {
+    await passOn(path, zarn.files.openPath).catch(() => {
       throw new Error(failure);
     });
   }

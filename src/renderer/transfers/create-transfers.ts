@@ -1,4 +1,5 @@
 import type { ZarnApi } from '#shared/bridge/contract';
+import type { SettledPath } from '#shared/bridge/files';
 import type {
   DriveDownloadInput,
   DriveDownloadResult,
@@ -86,7 +87,7 @@ export function createTransfers(cloudFiles: ZarnApi['cloudFiles'], log: (line: s
       overwrite,
       refusesSameName,
       ...tracked
-    }: Tracked & Pick<DriveUploadInput, 'path' | 'parentId' | 'overwrite' | 'refusesSameName'>) {
+    }: Tracked & { path: SettledPath } & Pick<DriveUploadInput, 'parentId' | 'overwrite' | 'refusesSameName'>) {
       const inflightKey = `${path}|${parentId?.trim() || 'default'}`;
       return run(
         inFlightCloudUploads,

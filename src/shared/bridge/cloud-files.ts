@@ -13,13 +13,14 @@ import type {
   DriveUploadResult,
 } from '../drive/files.ts';
 import { operation, push } from './define.ts';
+import type { SettledPath } from './files.ts';
 
 /** The user's cloud drive. Failures are returned, not thrown. */
 export const cloudFiles = {
   list: operation<(folderId?: string, cursor?: string, options?: CloudListOptions) => Promise<CloudFileListPage>>(),
   space: operation<() => Promise<CloudSpaceUsage>>(),
   download: operation<(input: DriveDownloadInput) => Promise<DriveDownloadResult>>(),
-  upload: operation<(input: DriveUploadInput) => Promise<DriveUploadResult>>(),
+  upload: operation<(input: DriveUploadInput & { path: SettledPath }) => Promise<DriveUploadResult>>(),
   /** Returns whether the file is a copy of a cloud file with changes that the cloud lacks. */
   hasLocalChanges: operation<(path: string) => Promise<boolean>>(),
   /** Returns whether a running transfer was aborted. */

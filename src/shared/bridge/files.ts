@@ -16,6 +16,14 @@ export interface FolderOwner {
   conversationId?: string;
 }
 
+declare const settled: unique symbol;
+
+/**
+ * The path of a file that may leave the application: its unsaved changes are saved, or the user has decided to leave them
+ * out. Only the window's `settleUnsavedFiles` returns one.
+ */
+export type SettledPath = string & { readonly [settled]: true };
+
 export interface NamedPath {
   name: string;
   path: string;
@@ -26,9 +34,9 @@ export const files = {
   selectDirectory: operation<(startPath?: string) => Promise<string | null>>(),
   select: operation<() => Promise<NamedPath[]>>(),
   /** Rejects unless the path is absolute, local and exists. */
-  openPath: operation<(path: string) => Promise<void>>(),
+  openPath: operation<(path: SettledPath) => Promise<void>>(),
   /** Reveals a file in the system's file manager. */
-  showInFolder: operation<(path: string) => Promise<void>>(),
+  showInFolder: operation<(path: SettledPath) => Promise<void>>(),
   /** `ok`, with the time of the last change, only for a regular file that can be reached. */
   stat: operation<(path: string) => Promise<{ ok: boolean; modifiedAt?: number }>>(),
   /** Returns the local path of a dropped, pasted or selected file, or an empty string if it is not on disk. */
@@ -88,5 +96,5 @@ export const files = {
         fileName?: string,
       ) => Promise<{ ok: true; path: string } | { ok: false; error: string; status?: number }>
     >(),
-  share: operation<(title: string, paths: string[]) => Promise<Result>>(),
+  share: operation<(title: string, paths: SettledPath[]) => Promise<Result>>(),
 };

@@ -1,3 +1,5 @@
+import type { SettledPath } from '../bridge/files.ts';
+
 /** WebSocket path for embedded pages. Each page has its own socket, authorized by a ticket. */
 export const EMBEDDED_PATH = '/embedded';
 
@@ -22,7 +24,9 @@ export type EmbeddedCommand =
   /** Presses Ctrl+V with this in the page's clipboard. */
   | ({ type: 'paste' } & ClipboardContent)
   /** The user has dropped files from another program on the page. */
-  | { type: 'drop'; x: number; y: number; files: string[] }
+  | { type: 'drop'; x: number; y: number; files: SettledPath[] }
+  /** The files of the last "files" event, for the field that asked for them. */
+  | { type: 'attach'; files: SettledPath[] }
   /** The value that the user chose in the picker that the page last asked for. */
   | { type: 'choose'; value: string }
   | { type: 'answerDialog'; isAccepted: boolean; text?: string }
@@ -115,5 +119,7 @@ export type EmbeddedEvent =
   /** The user or a script of the page has copied something. */
   | ({ type: 'copied' } & ClipboardContent)
   | ({ type: 'picker' } & FieldPicker)
+  /** The user has chosen these files for a field of the page. */
+  | { type: 'files'; paths: string[] }
   | ({ type: 'dialog' } & ScriptDialog)
   | { type: 'dialog-closed' };

@@ -107,6 +107,8 @@ export class EmbeddedPage {
   #isAgentsTurn = false;
   /** The helper that last asked for a picker. */
   #picker: { session: DevToolsSession; contextId: number } | undefined;
+  /** Gives files to the field that last asked for some. */
+  #attachFiles: ((files: string[]) => Promise<unknown>) | undefined;
 
   constructor(deps: EmbeddedPageDeps) {
     this.#deps = deps;
@@ -286,6 +288,8 @@ export class EmbeddedPage {
           contextId: this.#picker.contextId,
         });
         return;
+      case 'attach':
+        return void (await this.#attachFiles?.(command.files));
       case 'answerDialog':
         return this.#dialogs.answer(command.isAccepted, command.text);
       case 'checkChanges':
@@ -382,8 +386,8 @@ export class EmbeddedPage {
     if (this.#isAgentsTurn || !this.#hasFocus) return this.#noteRefusal('file');
     const files = await this.#deps.platform.selectFiles();
     if (files.length === 0) return;
-    const chosen = mode === 'selectMultiple' ? files : files.slice(0, 1);
-    await session.send('DOM.setFileInputFiles', { files: chosen, backendNodeId });
+    this.#attachFiles = (chosen) => session.send('DOM.setFileInputFiles', { files: chosen, backendNodeId });
+    this.#emit({ type: 'files', paths: mode === 'selectMultiple' ? files : files.slice(0, 1) });
   }
 
   async #runScript({ id, script }: EmbeddedCommand & { type: 'evaluate' }): Promise<void> {

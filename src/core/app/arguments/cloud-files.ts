@@ -1,6 +1,6 @@
 import * as z from 'zod/mini';
 import type { CloudListOptions } from '#shared/drive/files';
-import { checkedByHandler, defineArguments, optionalFlag, optionalText, text } from './define.ts';
+import { checkedByHandler, defineArguments, optionalFlag, optionalText, settledPath, text } from './define.ts';
 
 export const cloudFiles = defineArguments('cloudFiles', () => ({
   list: [optionalText, optionalText, checkedByHandler<CloudListOptions | undefined>()],
@@ -17,7 +17,7 @@ export const cloudFiles = defineArguments('cloudFiles', () => ({
   ],
   upload: [
     z.object({
-      path: text,
+      path: settledPath,
       name: optionalText,
       parentId: optionalText,
       transferId: optionalText,

@@ -1,5 +1,6 @@
 import * as z from 'zod/mini';
 import type { BridgeHandlers } from '#shared/bridge/contract';
+import type { SettledPath } from '#shared/bridge/files';
 
 type Area = keyof BridgeHandlers;
 type ParametersOf<F> = F extends (...args: infer P) => unknown ? P : never;
@@ -60,6 +61,7 @@ export function defineArguments<A extends Area, S extends Schemas<A>>(
 }
 
 export const text = z.string();
+export const settledPath = text as z.ZodMiniType as z.ZodMiniType<SettledPath>;
 export const optionalText = z.optional(text);
 export const texts = z.array(text);
 export const flag = z.boolean();

@@ -1,11 +1,12 @@
 import * as z from 'zod/mini';
+import type { SettledPath } from '#shared/bridge/files';
 import type { EditorFileWriteRequest } from '#shared/files/files';
-import { checkedByHandler, defineArguments, flag, optionalNumber, optionalText, text } from './define.ts';
+import { checkedByHandler, defineArguments, flag, optionalNumber, optionalText, settledPath, text } from './define.ts';
 
 export const files = defineArguments('files', () => ({
   selectDirectory: [optionalText],
-  openPath: [text],
-  showInFolder: [text],
+  openPath: [settledPath],
+  showInFolder: [settledPath],
   stat: [text],
   pathForDrop: [z.object({ heldFile: z.number() })],
   admitPaths: [checkedByHandler<string[]>()],
@@ -38,5 +39,5 @@ export const files = defineArguments('files', () => ({
   listCloudTaskFiles: [text],
   noteCloudTaskFile: [text, text, optionalNumber],
   redownloadCloudFile: [text, text, optionalText],
-  share: [checkedByHandler<string>(), checkedByHandler<string[]>()],
+  share: [checkedByHandler<string>(), checkedByHandler<SettledPath[]>()],
 }));

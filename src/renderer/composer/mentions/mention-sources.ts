@@ -6,6 +6,7 @@ import { friendlyIpcErrorMessage } from '../../bridge/errors.ts';
 import { zarn } from '../../bridge/zarn.ts';
 import { useListedSkills } from '../../market/connector-skills.ts';
 import { useAppStore } from '../../store/index.ts';
+import { folderOwnerOf } from '../../store/workspace-choice.ts';
 import { getInvocableSkills } from './mention-state.ts';
 
 const FILE_SEARCH_LIMIT = 30;
@@ -24,9 +25,7 @@ const failure = (error: string): Listing<never> => ({ loading: false, entries: [
 
 /** Searches the composer's workspace. Pass no query while the menu is closed. */
 export function useFileSearch(conversationId: string | undefined, query: string | undefined): Listing<FoundFile> {
-  const workspaceId = useAppStore(({ conversations, selectedWorkspaceId }) =>
-    conversationId ? conversations.find(({ id }) => id === conversationId)?.workspaceId : selectedWorkspaceId,
-  );
+  const workspaceId = useAppStore((state) => folderOwnerOf(state, conversationId).workspaceId);
   const hasTarget = Boolean(workspaceId ?? conversationId);
   const [found, setFound] = useState<Listing<FoundFile> & { query?: string }>(LOADING);
   if (query === undefined && found !== LOADING) setFound(LOADING);

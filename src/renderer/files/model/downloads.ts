@@ -2,6 +2,7 @@ import { explainFailure } from '#shared/drive/errors';
 import { fileNameFromPath } from '#shared/files/preview-paths';
 import { zarn } from '../../bridge/zarn.ts';
 import { showToast } from '../../store/index.ts';
+import { passOn } from '../../store/unsaved-tabs.ts';
 import {
   cards,
   downloadCloudFileWithProgress,
@@ -105,7 +106,7 @@ function report(
 ): void {
   // The download folder lies in the user's data folder, where they would not look.
   const [shallowest] = paths.toSorted((a, b) => a.split(/[\\/]/).length - b.split(/[\\/]/).length);
-  if (shallowest) zarn.files.showInFolder(shallowest).catch(() => undefined);
+  if (shallowest) passOn(shallowest, zarn.files.showInFolder).catch(() => undefined);
   if (shallowest && !error && !skipped && !failed) return cards.succeed(taskId, { label, detail: shallowest });
   cards.drop(taskId);
   const count = `（已下载 ${paths.length}/${items.length}）`;

@@ -6,6 +6,7 @@ import { cloudAttachmentPath } from '../../chat-model/cloud-attachment-path.ts';
 import { MAX_CHAT_ATTACHMENT_FILES } from '../../chat-model/composer-draft.ts';
 import { composerDraftKey } from '../../store/composer-drafts.ts';
 import { showToast, useAppStore, userSwitch } from '../../store/index.ts';
+import { settleUnsavedFiles } from '../../store/unsaved-tabs.ts';
 import {
   cards,
   downloadCloudFileWithProgress,
@@ -67,7 +68,9 @@ async function copy({ id, name, size }: FilesPageEntry, trail: Crumb[]): Promise
   try {
     if (forgetCancelledTransferTask(taskId)) return;
     if (!local.ok) return fail(local.error, `没能从云空间取到文件内容：${local.error}`);
-    const result = await uploadCloudFileWithProgress({ ...tracked, path: local.path, parentId: target.id });
+    const [path] = (await settleUnsavedFiles([local.path])) ?? [];
+    if (!path) return cards.drop(taskId);
+    const result = await uploadCloudFileWithProgress({ ...tracked, path, parentId: target.id });
     if (forgetCancelledTransferTask(taskId)) return;
     if (result.ok) {
       cards.succeed(taskId, { label: copyDoneLabel(name, result.name, trail.map((crumb) => crumb.name).join(' / ')) });

@@ -11,7 +11,7 @@ import { DOCK_FILES_PLUGIN_ID } from '../../dock/plugins/registry.ts';
 import type { OpenPath } from '../../previews/markdown/open-link.ts';
 import { openIfOutside } from '../../previews/open-outside.ts';
 import { showToast } from '../../store/index.ts';
-import { useUnsavedTabs } from '../../store/unsaved-tabs.ts';
+import { passOn, settleUnsavedFiles, useUnsavedTabs } from '../../store/unsaved-tabs.ts';
 import { cancelPreviewDownload, downloadCloudFileWithProgress, warnToast } from '../../transfers/index.ts';
 import type { FilesPageEntry } from '../entries.ts';
 import { askToOverwrite } from '../overwrite-question.tsx';
@@ -168,7 +168,7 @@ useBrowsing.subscribe(({ result }, before) => {
 export function showInFolder(entry: FilesPageEntry, localPath = entry.localPath): void {
   if (!localPath?.trim()) return showToast('找不到该文件的本地路径');
   reportFilePreviewAction('res_file_open_directory', entry.name, entry.id, entry.conversationId);
-  zarn.files.showInFolder(localPath).catch(() => showToast('打开文件夹失败'));
+  passOn(localPath, zarn.files.showInFolder).catch(() => showToast('打开文件夹失败'));
 }
 
 /** Saves the tab's changes and uploads the file. Returns whether the cloud has them. */
@@ -213,7 +213,7 @@ async function saveBack({ entry, localPath }: PreviewTarget, parentId: string): 
 }
 
 export const openLinkedPath: OpenPath = ({ kind, absolutePath: path }) => {
-  if (kind === 'directory') return void zarn.files.openPath(path).catch(() => showToast('打开目录失败'));
+  if (kind === 'directory') return void passOn(path, zarn.files.openPath).catch(() => showToast('打开目录失败'));
   const name = path.split(/[\\/]/).at(-1) || path;
   // The linked file is looked for in the same folders as the file that links to it.
   const { workspaceId, conversationId } =

@@ -25,6 +25,8 @@ const DROP_MAX_DEPTH = 20;
 const MOVED_TOAST_MS = 6000;
 
 type UploadItem = Omit<Parameters<typeof uploadCloudFileWithProgress>[0], 'taskId'>;
+/** A file that may have unsaved changes. */
+type LocalItem = Omit<UploadItem, 'path'> & NamedPath;
 
 interface StoredFile {
   id: string;
@@ -71,14 +73,16 @@ class SameNames {
 
 /** Uploads the files one by one under one card. */
 async function uploadAll(
-  items: UploadItem[],
+  files: LocalItem[],
   titleOf: (progress: string | undefined, error: string) => string,
-  sameNames = new SameNames(items.length === 1),
+  sameNames = new SameNames(files.length === 1),
   onBegin?: (taskId: string) => void,
 ): Promise<UploadOutcome> {
+  const paths = await settleUnsavedFiles(files.map(({ path }) => path));
+  if (!paths) return 'stopped';
+  const items = files.map((file, index): UploadItem => ({ ...file, path: paths[index]! }));
   const [first] = items;
   if (!first) return 'uploaded';
-  if (!(await settleUnsavedFiles(items.map(({ path }) => path)))) return 'stopped';
   const taskId = cards.begin({
     name: items.length > 1 ? `${items.length}个文件` : first.name || '文件',
     total: items.length,
@@ -163,8 +167,10 @@ export async function uploadToCloud(entries: FilesPageEntry[]): Promise<void> {
  * Uploads the local copy of a cloud file. Returns the stored file, or 'changed' if it would replace another version than
  * the one that was opened. The user is told about any other failure.
  */
-export async function saveBackToCloud(item: UploadItem): Promise<StoredFile | 'changed' | undefined> {
-  if (!ensureCloudSpace()) return undefined;
+export async function saveBackToCloud(file: LocalItem): Promise<StoredFile | 'changed' | undefined> {
+  const [path] = (await settleUnsavedFiles([file.path])) ?? [];
+  if (!path || !ensureCloudSpace()) return undefined;
+  const item = { ...file, path };
   const taskId = cards.begin({ name: item.name, total: 1 });
   let { parentId } = item;
   let result = await uploadCloudFileWithProgress({ ...item, taskId });

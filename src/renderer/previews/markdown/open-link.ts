@@ -1,6 +1,7 @@
 import type { ZarnApi } from '#shared/bridge/contract';
 import { joinWorkspaceRelativePath } from '#shared/files/preview-targets';
 import { openFailureText } from '../../bridge/errors.ts';
+import { passOn } from '../../store/unsaved-tabs.ts';
 import { DRIVE_PATH, resolveMarkdownLinkPath, splitRelativePath } from './link-path.ts';
 
 export type OpenPath = (target: { kind: 'file' | 'directory'; absolutePath: string }) => void;
@@ -62,7 +63,7 @@ export async function openMarkdownLink(deps: OpenLinkDeps, source: LinkSource, h
   // A tab usually holds an absolute path, which makes its relative links absolute too.
   const inner = await pathInWorkspace(deps, source, path);
   if (inner && (await openRelative(inner).catch(() => false))) return;
-  await zarn.files.openPath(path).catch((error: unknown) => showToast(openFailureText(error)));
+  await passOn(path, zarn.files.openPath).catch((error: unknown) => showToast(openFailureText(error)));
 }
 
 async function pathInWorkspace({ folderOf }: OpenLinkDeps, source: LinkSource, path: string) {
