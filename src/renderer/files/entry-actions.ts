@@ -15,7 +15,7 @@ import type { FilesPageEntry } from './entries.ts';
 import { downloadEntries } from './model/downloads.ts';
 import { addEntriesToTask } from './model/operations.ts';
 import { showDialog } from './model/page.ts';
-import { beforeUsingCloudFiles, showInFolder } from './model/previews.ts';
+import { showInFolder } from './model/previews.ts';
 import { uploadToCloud } from './model/uploads.ts';
 
 interface EntryAction {
@@ -47,11 +47,9 @@ export function useEntryActions(entries: FilesPageEntry[]): EntryAction[] {
     if (only) actions.push({ label: '打开所在文件夹', icon: FolderOpen, run: () => showInFolder(only) });
     return actions;
   }
-  const fromCloud = (use: () => void) => () => beforeUsingCloudFiles(entries, use);
-  actions.push({ label: '下载', icon: Download, run: fromCloud(() => void downloadEntries(entries)) });
+  actions.push({ label: '下载', icon: Download, run: () => downloadEntries(entries) });
   if (only && !only.isFolder) {
-    const chooseTarget = fromCloud(() => showDialog({ kind: 'copy', source: only }));
-    actions.push({ label: '复制到…', icon: Copy, run: chooseTarget });
+    actions.push({ label: '复制到…', icon: Copy, run: () => showDialog({ kind: 'copy', source: only }) });
   }
   return [
     ...actions,

@@ -15,7 +15,6 @@ import { CloudChanges } from './cloud-changes.ts';
 import { downloadEntries } from './model/downloads.ts';
 import {
   beforeClosing,
-  beforeUsingCloudFiles,
   closeDock,
   closePreviewTab,
   cloudTabId,
@@ -149,7 +148,6 @@ export function FilePreviewDock({ width, onWidthChange }: { width: number; onWid
       {closing && (
         <UnsavedDialog
           tabIds={closing.tabIds}
-          otherwise={closing.otherwise}
           onCancel={endQuestion}
           onProceed={() => {
             endQuestion();
@@ -172,13 +170,7 @@ function Actions({ target, isBehind }: { target: PreviewTarget; isBehind: boolea
           onClick={() => void passOn(localPath, zarn.files.openPath).catch(() => showToast('无法打开该网页，请重试'))}
         />
       )}
-      {cloudParentId && (
-        <IconButton
-          icon={Download}
-          label="下载"
-          onClick={() => beforeUsingCloudFiles([entry], () => void downloadEntries([entry]))}
-        />
-      )}
+      {cloudParentId && <IconButton icon={Download} label="下载" onClick={() => void downloadEntries([entry])} />}
       <IconButton icon={FolderOpen} label="打开所在文件夹" onClick={() => showInFolder(entry, localPath)} />
       {/* The notice below has the same button. */}
       {!isBehind && (

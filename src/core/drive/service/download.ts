@@ -7,6 +7,7 @@ import { failureText, ZarnError } from '#shared/lib/errors';
 import { textOf } from '#shared/lib/fields';
 import { hasContent } from '../content-mark.ts';
 import { DOWNLOAD_CANCELED, type DownloadCloudFile } from '../download/downloader.ts';
+import { moveToFreeName } from '../download/free-name.ts';
 import { sanitizeFileName } from '../file-names.ts';
 import type { DriveProvider } from '../rest/listing.ts';
 import { sanitizeRelativeDir } from '../rest/names.ts';
@@ -118,9 +119,10 @@ export function createDriveDownload(deps: DownloadDeps) {
   }
 
   /**
-   * Downloads the file for the user or the agent, unless an unchanged copy of its present version is already there. In
-   * the download folder, an unchanged copy of another version is replaced, or it would pass for the new one. Elsewhere it
-   * may be kept on purpose, such as last week's file for a comparison.
+   * Downloads the file for the user or the agent, unless an unchanged copy of its present version is already there. What
+   * the user has changed in their own copy goes along, because the application shows it as the file. In the download
+   * folder, an unchanged copy of another version is replaced, or it would pass for the new one. Elsewhere it may be kept on
+   * purpose, such as last week's file for a comparison.
    */
   async function download(id: string, input: DriveDownloadInput, signal: AbortSignal): Promise<DriveDownloadResult> {
     const version = await provider.file(id);
@@ -128,12 +130,15 @@ export function createDriveDownload(deps: DownloadDeps) {
     const { destDir, name } = await destinationOf(input, version?.name);
     const fileName = sanitizeFileName(name);
     const wanted = join(destDir, fileName);
-    const copy = await copies.downloaded(id, wanted);
+    const hasOwnChanges = (await copies.opened(id))?.isChanged === true;
+    const copy = hasOwnChanges ? undefined : await copies.downloaded(id, wanted);
     if (copy && !copy.isChanged && version && isSameVersion(copy.version, version)) {
       logger?.info(`[cloud-files] 命中本地同名同大小副本，直接复用（不重新下载）：${copy.path}`);
       return { ok: true, path: copy.path };
     }
-    const result = await fetchFile(id, { destDir, fileName, version }, input, signal);
+    const result = hasOwnChanges
+      ? await copyOwn(id, { destDir, fileName }, signal)
+      : await fetchFile(id, { destDir, fileName, version }, input, signal);
     if (!result.ok) return result;
     const outdated = textOf(input.destPath) ? undefined : await copies.downloaded(id, wanted, result.path);
     const isReplaced =
@@ -144,7 +149,8 @@ export function createDriveDownload(deps: DownloadDeps) {
         () => false,
       ));
     const path = isReplaced ? outdated.path : result.path;
-    await copies.addDownload({ id, path, version, file: await stat(path) }, wanted);
+    const made = { id, path, version: hasOwnChanges ? undefined : version, file: await stat(path) };
+    await copies.addDownload(made, wanted);
     return { ok: true, path };
   }
 
@@ -206,6 +212,20 @@ export function createDriveDownload(deps: DownloadDeps) {
     await mkdir(folder, { recursive: true });
     await copyFile(opened.path, path);
     return { ...opened, path };
+  }
+
+  /** Puts a copy of what the user works on into the folder. */
+  async function copyOwn(
+    id: string,
+    { destDir, fileName }: Pick<Target, 'destDir' | 'fileName'>,
+    signal: AbortSignal,
+  ): Promise<DriveDownloadResult> {
+    const copy = await attach(id, { id }, signal);
+    if (!copy.ok) return copy;
+    await mkdir(destDir, { recursive: true });
+    const path = await moveToFreeName(copy.path, destDir, fileName);
+    await discardPath(dirname(copy.path));
+    return { ok: true, path };
   }
 
   const restore = async (id: string, input: DriveDownloadInput, signal: AbortSignal) =>

@@ -13,6 +13,7 @@ import {
 } from '../../transfers/index.ts';
 import type { FilesPageEntry } from '../entries.ts';
 import { isNumbered } from '../formats.ts';
+import { settleCloudFiles } from './previews.ts';
 
 const DOWNLOAD_MAX_DEPTH = 20;
 const DOWNLOAD_MAX_FILES = 2000;
@@ -52,6 +53,7 @@ export async function downloadEntries(entries: FilesPageEntry[]): Promise<void> 
   if (forgetCancelledTransferTask(taskId)) return;
 
   const { items } = walk;
+  if (!(await settleCloudFiles(items))) return cards.drop(taskId);
   const aggregateOf = items.length > 1 ? `${taskId}:all` : undefined;
   if (aggregateOf) {
     cards.beginTransfer(aggregateOf, { taskId, name, kind: 'download' });

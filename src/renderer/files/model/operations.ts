@@ -6,7 +6,7 @@ import { cloudAttachmentPath } from '../../chat-model/cloud-attachment-path.ts';
 import { MAX_CHAT_ATTACHMENT_FILES } from '../../chat-model/composer-draft.ts';
 import { composerDraftKey } from '../../store/composer-drafts.ts';
 import { showToast, useAppStore, userSwitch } from '../../store/index.ts';
-import { settleUnsavedFiles } from '../../store/unsaved-tabs.ts';
+import { passOn } from '../../store/unsaved-tabs.ts';
 import {
   cards,
   downloadCloudFileWithProgress,
@@ -19,6 +19,7 @@ import {
 import type { FilesPageEntry } from '../entries.ts';
 import { type Crumb, ROOT_CRUMB } from './browsing.ts';
 import { browsing, ensureCloudSpace, finishTransfer, handleSpaceFull, showDialog, usePage } from './page.ts';
+import { settleCloudFiles } from './previews.ts';
 
 const DRIVE_EXPIRED_HINT = '，云空间权益已到期，续费后可再试';
 const COPY_BLOCKED = '复制的文件要重新上传到云空间，而权益到期后不能上传';
@@ -54,7 +55,9 @@ export async function copyCloudEntry(source: FilesPageEntry, trail: Crumb[]): Pr
   usePage.setState({ isCopying: false });
 }
 
-async function copy({ id, name, size }: FilesPageEntry, trail: Crumb[]): Promise<void> {
+async function copy(source: FilesPageEntry, trail: Crumb[]): Promise<void> {
+  if (!(await settleCloudFiles([source]))) return;
+  const { id, name, size } = source;
   const target = trail.at(-1) ?? ROOT_CRUMB;
   const progressLabel = `正在复制「${name}」到「${target.name}」`;
   const taskId = cards.begin({ name, total: 1, kind: 'download', progressLabel, cancelLabel: '复制' });
@@ -68,10 +71,10 @@ async function copy({ id, name, size }: FilesPageEntry, trail: Crumb[]): Promise
   try {
     if (forgetCancelledTransferTask(taskId)) return;
     if (!local.ok) return fail(local.error, `没能从云空间取到文件内容：${local.error}`);
-    const [path] = (await settleUnsavedFiles([local.path])) ?? [];
-    if (!path) return cards.drop(taskId);
-    const result = await uploadCloudFileWithProgress({ ...tracked, path, parentId: target.id });
-    if (forgetCancelledTransferTask(taskId)) return;
+    const result = await passOn(local.path, (path) =>
+      uploadCloudFileWithProgress({ ...tracked, path, parentId: target.id }),
+    );
+    if (forgetCancelledTransferTask(taskId) || !result) return;
     if (result.ok) {
       cards.succeed(taskId, { label: copyDoneLabel(name, result.name, trail.map((crumb) => crumb.name).join(' / ')) });
       finishTransfer();

@@ -35,8 +35,8 @@ export interface PreviewState {
   previewTabs: PreviewTarget[];
   activePreviewId: string;
   dockFullscreen: boolean;
-  /** The question about the changes of tabs that are about to close, or whose files are taken from the cloud. */
-  closing?: { tabIds: string[]; proceed(): void; otherwise?: string };
+  /** The question about the changes of tabs that are about to close. */
+  closing?: { tabIds: string[]; proceed(): void };
 }
 
 /** For what the user would otherwise overlook. */
@@ -55,21 +55,18 @@ export const cloudTabId = (entryId: string) => `${previewTabId(entryId)}:cloud`;
 
 /** Runs `proceed` once the unsaved changes of all tabs, or of the one entry's tab, are saved or given up. */
 export function beforeClosing(proceed: () => void, entryId?: string): void {
-  askAboutChanges(entryId ? [entryId] : get().previewTabs.map(({ entry }) => entry.id), proceed);
-}
-
-/** Call it before files are downloaded or copied: the user may see changes of them that the cloud lacks. */
-export function beforeUsingCloudFiles(entries: FilesPageEntry[], proceed: () => void): void {
-  const entryIds = entries.map(({ id }) => id);
-  askAboutChanges(entryIds, proceed, '不保存则使用云空间里的版本');
-}
-
-function askAboutChanges(entryIds: string[], proceed: () => void, otherwise?: string): void {
+  const entryIds = entryId ? [entryId] : get().previewTabs.map(({ entry }) => entry.id);
   const tabIds = entryIds
     .flatMap((id) => [previewTabId(id), cloudTabId(id)])
     .filter((id) => id in useUnsavedTabs.getState());
-  if (tabIds.length > 0) set({ closing: { tabIds, proceed, otherwise } });
+  if (tabIds.length > 0) set({ closing: { tabIds, proceed } });
   else proceed();
+}
+
+/** Call it before cloud files are downloaded, which gives what the user has saved in their copies. */
+export async function settleCloudFiles(entries: readonly Pick<FilesPageEntry, 'id'>[]): Promise<boolean> {
+  const opened = get().previewTabs.filter(({ entry }) => entries.some(({ id }) => id === entry.id));
+  return (await settleUnsavedFiles(opened.map(({ localPath }) => localPath))) !== undefined;
 }
 
 export const closeDock = () => set(CLOSED);
