@@ -60,12 +60,7 @@ test('what was saved here is shown again, and replaces nothing that was saved el
   await editor.save();
   await page.getByText('云空间里还没有').waitFor();
   await audit('changes that the cloud lacks');
-  // Both would lack what is on screen.
   const question = page.getByRole('dialog', { name: '保存回云空间？' });
-  await page.getByRole('region', { name: '文件预览' }).getByRole('button', { name: '下载' }).click();
-  await question.getByRole('button', { name: '取消' }).click();
-  await chooseForRow('方案.pptx', '复制到');
-  await question.getByRole('button', { name: '取消' }).click();
   await page.getByRole('button', { name: '新建任务' }).click();
   await question.getByRole('button', { name: '稍后再说' }).click();
   await page.getByTestId('home-page').waitFor();

@@ -966,7 +966,6 @@ test('a page that was loaded anew says which changes are lost', async () => {
 test('a question about changes ends with the session, so that nothing is sent for the next user', async () => {
   await (await LinkedFiles.start(page)).open('方案.pptx', DECK);
   await editor.append(editor.element('季度总结'), '?');
-  await page.getByRole('button', { name: '新建任务' }).click();
   await ask(page, '看看方案.pptx');
   await page.getByRole('dialog', { name: '保存修改？' }).waitFor();
   await page.evaluate('void zarn.auth.logout()');

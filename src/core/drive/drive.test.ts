@@ -149,6 +149,28 @@ test("an opened file keeps the user's changes until they are saved back, and rep
   expect(await textAt(await open())).toBe('同事的修改');
 });
 
+test('a download has the changes that were saved here, unless the cloud has others', async () => {
+  const { dir, service, stored } = await setUp();
+  const { id } = stored.addFile('报价.txt', '100');
+  const opened = await service.download({ id, name: '报价.txt', use: 'open' });
+  if (!opened.ok) return expect.unreachable();
+  const download = (destPath?: string) => textOf(service.download({ id, name: '报价.txt', destPath }));
+  expect(await download()).toBe('100');
+  for (const price of ['250', '260']) {
+    await writeFile(opened.path, price);
+    expect([await download(), await download(join(dir, '给助手/'))]).toEqual([price, price]);
+  }
+  await service.upload({ path: opened.path, name: '报价.txt', parentId: 'root', overwrite: 'unchanged' });
+  replace(stored, id, '300');
+  expect(await download()).toBe('300');
+  expect((await readdir(dir)).filter((name) => name.startsWith('报价'))).toEqual(['报价.txt']);
+
+  const copy = await service.download({ id, name: '报价.txt', use: 'open' });
+  if (copy.ok) await writeFile(copy.path, '我的修改');
+  replace(stored, id, '同事的修改');
+  expect(await download()).toContain('各有不同的修改');
+});
+
 test('a copy that another program has saved without a change shows what is saved elsewhere later', async () => {
   const { service, stored } = await setUp();
   const { id } = stored.addFile('价格.csv', '一月');

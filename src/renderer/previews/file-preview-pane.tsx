@@ -13,6 +13,7 @@ import { decodeBase64, imageSrcFromPreview } from './preview-bytes.ts';
 import { PreviewMessage } from './preview-message.tsx';
 import { PreviewPlaceholder } from './preview-placeholder.tsx';
 import { UnreadableFile } from './unreadable-file.tsx';
+import { UnsavedElsewhere } from './unsaved-elsewhere.tsx';
 import { useDerivedState } from './use-derived-state.ts';
 import { type PreviewContent, type PreviewSource, usePreviewRead } from './use-preview-read.ts';
 import { PdfPreview, ViewerBoundary } from './viewers.tsx';
@@ -59,6 +60,7 @@ export function FilePreviewPane(props: FilePreviewPaneProps) {
       {read.status === 'unsupported' && <UnreadableFile source={props} error={read.error} isGone={read.isGone} />}
       {read.status === 'ready' && (
         <ViewerBoundary content={read.preview}>
+          {path && <UnsavedElsewhere path={path} />}
           <Viewer {...props} preview={read.preview} />
         </ViewerBoundary>
       )}

@@ -114,6 +114,11 @@ function isMeant({ text, dockElements, owner }: Question, tabId: string, tab: Ed
 
 const folderKey = (path: string) => `${fileKey(path).replaceAll('\\', '/').replace(/\/+$/, '')}/`;
 
+/** Whether the tab has changes that the file lacks, or a file of the folder. */
+export function hasChangesOf(tab: UnsavedTab, path: string): boolean {
+  return 'path' in tab && tab.path !== undefined && folderKey(tab.path).startsWith(folderKey(path));
+}
+
 /**
  * Every file that leaves the application passes here, and every question to the agent: tabs may have newer content than
  * the files. A folder stands for all files in it. Resolves to undefined if the user cancels.
@@ -123,12 +128,9 @@ export async function settleUnsavedFiles(
   question?: Question,
 ): Promise<SettledPath[] | undefined> {
   const settled = paths as SettledPath[];
-  const keys = paths.map(folderKey);
-  const isUsed = (id: string, tab: UnsavedTab) => {
-    if (!('path' in tab) || !tab.path) return false;
-    const key = folderKey(tab.path);
-    return keys.some((each) => key.startsWith(each)) || (question !== undefined && isMeant(question, id, tab));
-  };
+  const isUsed = (id: string, tab: UnsavedTab) =>
+    paths.some((path) => hasChangesOf(tab, path)) ||
+    (question && 'path' in tab && tab.path !== undefined && isMeant(question, id, tab));
   const tabs = Object.entries(useUnsavedTabs.getState());
   const tabIds = tabs.flatMap(([id, tab]) => (isUsed(id, tab) ? [id] : []));
   if (tabIds.length === 0) return settled;

@@ -53,8 +53,8 @@ export interface DriveDownloadInput {
   size?: number | null;
   /**
    * 'open': the copy that the user works on, which keeps their changes until they are saved back. 'restore': the same,
-   * after giving up these changes for the drive's version. 'attach': a copy of it for one message. Otherwise the drive's
-   * version is downloaded.
+   * after giving up these changes for the drive's version. 'attach': a copy of it for one message. Otherwise the file is
+   * downloaded, also with these changes.
    */
   use?: 'open' | 'restore' | 'attach';
   transferId?: string;

@@ -14,6 +14,7 @@ import { friendlyIpcErrorMessage } from '../../bridge/errors.ts';
 import { FilePreviewPane } from '../../previews/file-preview-pane.tsx';
 import { PreviewMessage } from '../../previews/preview-message.tsx';
 import { UnreadableFile, openNearestFolder } from '../../previews/unreadable-file.tsx';
+import { UnsavedElsewhere } from '../../previews/unsaved-elsewhere.tsx';
 import { holdUnsavedTab } from '../../store/unsaved-tabs.ts';
 import { Button } from '../../ui/button.tsx';
 import { ConfirmModal } from '../../ui/confirm-modal.tsx';
@@ -77,6 +78,7 @@ export function EditorFrame({ tab, onSave, status, actions, children }: EditorFr
   return (
     <div ref={frame} className={styles.frame} data-editor-pane onKeyDownCapture={saveOnShortcut}>
       {(state.error || state.conflict || state.isGone) && <SaveProblem tab={tab} onSave={onSave} />}
+      <UnsavedElsewhere path={path} tabId={tabId} />
       <div className={styles.body}>{children}</div>
       <div className={styles.bar}>
         <div className={styles.figures}>{status}</div>

@@ -74,7 +74,8 @@ async function copy(source: FilesPageEntry, trail: Crumb[]): Promise<void> {
     const result = await passOn(local.path, (path) =>
       uploadCloudFileWithProgress({ ...tracked, path, parentId: target.id }),
     );
-    if (forgetCancelledTransferTask(taskId) || !result) return;
+    if (forgetCancelledTransferTask(taskId)) return;
+    if (!result) return cards.drop(taskId);
     if (result.ok) {
       cards.succeed(taskId, { label: copyDoneLabel(name, result.name, trail.map((crumb) => crumb.name).join(' / ')) });
       finishTransfer();

@@ -1,0 +1,74 @@
+import { readFile } from 'node:fs/promises';
+import { join } from 'node:path';
+import { expect, test } from 'vitest';
+import { deckOf, partOf } from '../editors/slide-deck.ts';
+import { slideEditor } from '../editors/slide-editor.ts';
+import { LinkedFiles } from '../previews/linked-files.ts';
+import { textShape } from '../previews/slide-fixtures.ts';
+import { audit } from '../support/audit.ts';
+import { button, chooseForRow, openMyFiles, storedDrive } from '../support/drive.ts';
+import { fakeProgram, page, programsDir, setUpJourney } from '../support/journey.ts';
+
+// Whoever gets a file gets what the user sees, or the user has decided otherwise.
+
+const deck = (title: string) => deckOf([textShape(title, [80, 60, 1120, 120])]);
+const titleOf = (file: Buffer) => partOf(file, 'slides/slide1.xml');
+const opened = () => join(programsDir(), 'opened');
+const question = () => page.getByRole('dialog', { name: '保存修改？' });
+const answer = (name: string) => question().getByRole('button', { name, exact: true }).click();
+
+setUpJourney({
+  async prepare() {
+    await fakeProgram('xdg-open', `cp "$1" '${opened()}' 2> /dev/null || echo "$1" > '${opened()}'`);
+    storedDrive().addFile('报价.pptx', deck('报价100'));
+  },
+});
+
+test.runIf(process.platform === 'linux')('other programs and folders get what is on the screen', async () => {
+  const files = await LinkedFiles.start(page);
+  const editor = slideEditor(page);
+  await files.open('方案.pptx', deck('方案'));
+  await editor.append(editor.element('方案'), '一');
+  await button('用其他应用打开').click();
+  await answer('保存');
+  await expect.poll(async () => titleOf(await readFile(opened())), { timeout: 5000 }).toContain('方案一');
+
+  await editor.append(editor.element('方案一'), '二');
+  await button('打开所在文件夹').click();
+  await answer('取消');
+  expect(titleOf(await readFile(opened()))).toContain('方案一');
+
+  // Another view of the file can't show the changes, and says so.
+  await button('新建标签页').click();
+  await page.getByRole('button', { name: '工作空间文件' }).click();
+  await page.getByTestId('project-tree').getByRole('button', { name: '方案.pptx', exact: true }).click();
+  await page.getByRole('note').getByText('另一个标签页里有未保存的修改').waitFor();
+  await audit('unsaved changes elsewhere');
+  await button('在文件管理器中打开').click();
+  await answer('保存');
+  await expect.poll(() => readFile(opened(), 'utf8')).toContain(files.folder);
+  await page.getByRole('note').waitFor({ state: 'detached' });
+  await files.preview.getByText('方案一二').first().waitFor();
+});
+
+test.runIf(process.platform === 'linux')('a download and a copy have what was saved on this computer', async () => {
+  const editor = slideEditor(page);
+  await openMyFiles();
+  await button('报价.pptx').click();
+  await editor.append(editor.element('报价100'), '元');
+  await editor.save();
+  await page.getByText('云空间里还没有').waitFor();
+  await button('新建任务').click();
+  await page.getByRole('dialog', { name: '保存回云空间？' }).getByRole('button', { name: '稍后再说' }).click();
+  await openMyFiles();
+  await chooseForRow('报价.pptx', '下载');
+  await page.getByTestId('transfer-card').getByText('已下载完成').waitFor();
+  const folder = (await readFile(opened(), 'utf8')).trim();
+  expect(titleOf(await readFile(join(folder, '报价.pptx')))).toContain('报价100元');
+
+  await chooseForRow('报价.pptx', '复制到');
+  await button('复制到这里').click();
+  await page.getByText('这份另存为').waitFor();
+  const copy = storedDrive().find('报价 (1).pptx')!;
+  expect(titleOf(await readFile(storedDrive().contentFile(copy.id)))).toContain('报价100元');
+});
