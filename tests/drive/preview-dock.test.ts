@@ -5,7 +5,7 @@ import { slideEditor } from '../editors/slide-editor.ts';
 import { paragraph, richDocument, textOf, wordPane } from '../editors/word-files.ts';
 import { textShape } from '../previews/slide-fixtures.ts';
 import { audit } from '../support/audit.ts';
-import { button, chooseForRow, openMyFiles, saveElsewhere, storedDrive } from '../support/drive.ts';
+import { button, openMyFiles, saveElsewhere, storedDrive } from '../support/drive.ts';
 import { page, restartApp, setUpJourney } from '../support/journey.ts';
 
 const deck = (title: string) => deckOf([textShape(title, [80, 60, 1120, 120])]);
