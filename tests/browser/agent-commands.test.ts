@@ -127,15 +127,38 @@ test('an article is written and formatted in an editor that is a frame', async (
   expect(await run('text', '', '--selector', 'output')).toContain('<p>第一季度</p> <p><strong>总结</strong></p>');
 });
 
-test('a code editor gets a text as it is', async () => {
+test.each([
+  ['a field without any room', '<textarea aria-label="代码" style="width: 1px; border: 0; padding: 0"></textarea>'],
+  [
+    'a field that is cut off',
+    '<div style="width: 3px; height: 0; overflow: hidden"><textarea aria-label="代码" cols="200"></textarea></div>',
+  ],
+  ['no field', '<div role="textbox" aria-label="代码" tabindex="0" style="position: absolute; height: 1px"></div>'],
+])('the text of a code editor that receives it in %s is replaced as a whole', async (_name, receiver) => {
   const run = await agent.open(
-    agent.page(`<div role="group" tabindex="0" onclick="querySelector('textarea').focus()">代码
-      <textarea style="width: 1px; border: 0; padding: 0" oninput="value += '}'"
-        onpaste="document.querySelector('output').append(event.clipboardData.getData('text')); return false"></textarea>
-      </div><output style="white-space: pre"></output>`),
+    agent.page(`<div style="width: 300px">${receiver}<pre></pre></div><script>
+      const [receiver, lines] = ['[aria-label]', 'pre'].map((selector) => document.querySelector(selector));
+      if (!receiver.matches('textarea')) receiver.editContext = new EditContext();
+      let [text, isAll] = ['旧的\\n内容', false];
+      const draw = () => { lines.textContent = text.split('\\n').slice(-2).join('\\n'); };
+      const replace = (added) => { text = (isAll ? '' : text) + added; isAll = false; setTimeout(draw, 100); };
+      lines.parentElement.onclick = () => receiver.focus();
+      receiver.onkeydown = ({ key, ctrlKey }) => {
+        if (ctrlKey && key === 'a') isAll = true;
+        else if (key === 'Delete' && isAll) replace('');
+        else isAll = false;
+      };
+      receiver.oncopy = ({ clipboardData }) => { clipboardData.setData('text/plain', isAll ? text : ''); return false; };
+      receiver.onpaste = ({ clipboardData }) => { replace(clipboardData.getData('text')); return false; };
+      draw();
+    </script>`),
   );
-  await run('type', '代码', '--text', 'if (a) {\n  b();\n}');
-  expect(JSON.parse(await run('text', '', '--selector', 'output')).text).toBe('if (a) {\n  b();\n}');
+  const [old, code] = ['if (a) {\n  b();\n}', 'c();'];
+  expect(JSON.parse(await run('type', '代码', '--text', old))).toMatchObject({ value: old });
+  expect(JSON.parse(await run('type', '代码', '--text', code))).toMatchObject({ value: code });
+  expect(JSON.parse(await run('type', '代码', '--text', code, '--append', 'true'))).toMatchObject({
+    value: code + code,
+  });
 });
 
 test('tasks are told apart and ticked off', async () => {

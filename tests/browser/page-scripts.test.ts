@@ -1,6 +1,6 @@
 import { tmpdir } from 'node:os';
 import type { Browser, Locator, Page } from 'playwright-core';
-import { afterAll, beforeAll, expect, test } from 'vitest';
+import { afterAll, beforeAll, expect, test, vi } from 'vitest';
 import { CANCEL_PICKER_SCRIPT, buildWebElementPickerScript } from '#shared/browser/picker';
 import {
   buildBrowserProbeWaitScript,
@@ -245,13 +245,18 @@ test('picking makes the page do nothing, also in a frame of another site', async
   const listen = `for (const type of ['pointerdown', 'mousedown', 'focusin', 'pointerup', 'mouseup', 'click'])
     document.querySelector('button').addEventListener(type, () => document.title += type)`;
   const button = `<button style="all:unset">提交</button>`;
-  const html = `<input autofocus>${button}<iframe sandbox srcdoc='${button}'></iframe><script>${listen}</script>`;
+  const html = `<input autofocus>${button}<p><iframe sandbox srcdoc='${button}'></iframe></p><script>${listen}</script>`;
   expect(await pick(html, () => page.locator('button'))).toMatchObject({ tagName: 'button' });
   expect(await page.evaluate('[document.title, document.activeElement.tagName]')).toEqual(['', 'INPUT']);
-  const result = page.evaluate(buildWebElementPickerScript());
+  let picked: unknown;
+  void page.evaluate(buildWebElementPickerScript()).then((result) => (picked = result));
   const box = (await page.locator('iframe').boundingBox())!;
-  await page.mouse.click(box.x + 20, box.y + 20);
-  expect(await result).toMatchObject({ status: expect.stringMatching(/selected|cancelled/) });
+  // The browser learns only with its next picture that the frame takes no clicks now.
+  await vi.waitUntil(async () => {
+    await page.mouse.click(box.x + 20, box.y + 20);
+    return picked;
+  });
+  expect(picked).toMatchObject({ element: { tagName: 'p' } });
 });
 
 test('cancelling leaves no marks', async () => {

@@ -5,6 +5,7 @@ import { standsApart } from '#shared/browser/stands-apart';
 import { readChanges } from './page/changes.ts';
 import {
   type StaleRef,
+  copySelected,
   inspectTarget,
   isMoving,
   markTarget,
@@ -66,6 +67,8 @@ export const buildKeepRowScript = (ref: string) => call(keepRow, ref, SIGHT);
 export const buildViewScript = () => call(readView);
 export const buildFocusedFieldScript = () => call(readFocusedField, SIGHT);
 export const buildPasteIntoCodeScript = (text: string) => call(pasteIntoCode, text, SIGHT);
+export const buildFocusedTextScript = () => call((sight: Sight) => sight.contentOf(sight.focused()!), SIGHT);
+export const buildCopyScript = () => call(copySelected, SIGHT);
 export const buildMovingScript = () => call(isMoving);
 export const buildScrollScript = (point?: Point) => call(readScroll, point, SIGHT);
 export const buildBrowserProbeWaitScript = (wanted: { selector?: string; text?: string }) =>

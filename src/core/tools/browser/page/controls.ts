@@ -201,6 +201,7 @@ export function readOutcome(ref: string, sight: Sight): Outcome {
       return { state: field.checked ? 'checked' : 'unchecked' };
     }
     if (field.matches('select')) return { value: sight.shownBy(field) };
+    if (sight.isKeyReceiver(field)) return { state: 'unknown' };
     // The user sees as many dots.
     if (field.type === 'password') return { value: '•'.repeat(field.value.length) };
     const isField = field.matches(
@@ -232,9 +233,10 @@ export function readOutcome(ref: string, sight: Sight): Outcome {
 
 /**
  * Returns the text of the field that has the focus, or null if typing would go nowhere that the user can see. The field
- * gets the ref "target". `isWhole` tells that it is set as a whole, such as a date.
+ * gets the ref "target". `isWhole` tells that it is set as a whole, such as a date, and `isEditor` that the page may show
+ * only a part of its text, or `value` is missing.
  */
-export function readFocusedField(sight: Sight): { value?: string; isWhole?: boolean } | null {
+export function readFocusedField(sight: Sight): { value?: string; isWhole?: boolean; isEditor?: boolean } | null {
   const WHOLE = 'input:is([type=date], [type=month], [type=week], [type=time], [type=datetime-local], [type=color])';
   const field = sight.focused();
   if (!field) return null;
@@ -243,24 +245,41 @@ export function readFocusedField(sight: Sight): { value?: string; isWhole?: bool
   if (field.matches('iframe, frame') && !sight.documentIn(field)) return {};
   const { isContentEditable, ownerDocument } = field as HTMLElement;
   if (isContentEditable || ownerDocument.designMode === 'on')
-    return { value: (field as HTMLElement).innerText.replaceAll('\ufeff', '') };
+    return { value: (field as HTMLElement).innerText.replaceAll('\ufeff', ''), isEditor: true };
+  const { inViewport, rect } = sight.placeOf(field);
+  // The keys that select a whole text would select a whole table.
+  const isInTable = () => sight.topmostAt(rect)?.closest('td, th, canvas, [role=gridcell]');
+  if (sight.isKeyReceiver(field) && inViewport && !isInTable()) return { isEditor: true };
   const input = field as HTMLInputElement;
   const takesText = field.matches('textarea, input:not([type=checkbox], [type=radio], [type=button], [type=submit])');
   // An online table keeps a field out of view to receive keys, and shows it only while a cell is edited.
-  if (!takesText || input.readOnly || !sight.placeOf(field).inViewport) return null;
+  if (!takesText || input.readOnly || !inViewport) return null;
   return { value: input.value, isWhole: field.matches(WHOLE) };
 }
 
 /**
  * Offers a text to a code editor as if it were pasted, because it would indent typed lines and close typed brackets.
- * Such an editor receives its text in a field that is too small to show any.
+ * Returns what the editor has shown before if it takes the text.
  */
-export function pasteIntoCode(text: string, sight: Sight): boolean {
+export function pasteIntoCode(text: string, sight: Sight): string | null {
   const field = sight.focused();
-  if (!field?.matches('textarea') || field.clientWidth > 10) return false;
+  if (!field || !sight.isKeyReceiver(field)) return null;
+  const before = sight.contentOf(field);
   const clipboardData = new DataTransfer();
   clipboardData.setData('text/plain', text);
-  return !field.dispatchEvent(new ClipboardEvent('paste', { clipboardData, bubbles: true, cancelable: true }));
+  const event = new ClipboardEvent('paste', { clipboardData, bubbles: true, cancelable: true });
+  return field.dispatchEvent(event) ? null : before;
+}
+
+/** Returns what copying would take from the field with the focus. Every editor knows that, however it keeps its text. */
+export function copySelected(sight: Sight): string {
+  const field = sight.focused()!;
+  const clipboardData = new DataTransfer();
+  const event = new ClipboardEvent('copy', { clipboardData, bubbles: true, cancelable: true });
+  if (!field.dispatchEvent(event)) return clipboardData.getData('text/plain');
+  const { value, selectionStart, selectionEnd } = field as HTMLTextAreaElement;
+  if (field.matches('textarea')) return value.slice(selectionStart, selectionEnd);
+  return String(field.ownerDocument.getSelection());
 }
 
 /** Whether something is still opening, closing or moving. What turns for ever doesn't count. */

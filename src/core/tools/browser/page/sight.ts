@@ -8,7 +8,7 @@ export type Sight = ReturnType<typeof createSight>;
  * It runs in web pages, so it may use only its arguments and its own body.
  */
 export function createSight(tree: PageTree, refs: Refs) {
-  const { parentOf, contains, originOf, topmostAt } = tree;
+  const { parentOf, contains, originOf, placeOf, topmostAt } = tree;
   /** Pages often draw these fields themselves, and keep the real ones transparent or without a size. */
   const DRAWN_FIELDS = 'input:is([type=checkbox], [type=radio], [type=file]), [role=combobox], [role=switch]';
   const CONTROLS =
@@ -19,8 +19,27 @@ export function createSight(tree: PageTree, refs: Refs) {
     return width < 2 || height < 2;
   }
 
+  const hasRoom = ({ clientWidth, clientHeight }: Element) => Math.min(clientWidth, clientHeight) >= 10;
+
+  /** Whether the field only receives what is typed, as in code editors. They draw its text elsewhere. */
+  function isKeyReceiver(field: Element): boolean {
+    if ((field as Element & { editContext?: object }).editContext) return true;
+    const around = field.parentElement;
+    if (!around || !field.matches('textarea')) return false;
+    return !hasRoom(field) || (!hasRoom(around) && getComputedStyle(around).overflow !== 'visible');
+  }
+
   /** What the user sees in place of a field that the page draws itself. */
   function faceOf(element: Element): Element {
+    if (isKeyReceiver(element)) {
+      const { x, y, width, height } = placeOf(element).rect;
+      let editor = element;
+      // It may also lie behind the text.
+      const isSeen = contains(element, topmostAt({ x: x + width / 2, y: y + height / 2 }) ?? document.body);
+      while (editor.parentElement && (!hasRoom(editor) || (editor === element && !isSeen)))
+        editor = editor.parentElement;
+      return editor;
+    }
     if (!element.matches(DRAWN_FIELDS) || !isTiny(element)) return element;
     const label = (element as HTMLInputElement).labels?.[0];
     if (label && !label.contains(element)) return label;
@@ -40,8 +59,8 @@ export function createSight(tree: PageTree, refs: Refs) {
 
   /** What has been entered into a field, or the text of any other element. */
   function contentOf(element: Element): string {
-    const isField = element.matches('textarea, input:not([type=password i])');
-    return isField ? (element as HTMLInputElement).value : tree.textOf(element);
+    const isField = element.matches('textarea, input:not([type=password i])') && !isKeyReceiver(element);
+    return isField ? (element as HTMLInputElement).value : tree.textOf(faceOf(element));
   }
 
   /** What a list or slider shows, if that isn't the value of its field. */
@@ -97,14 +116,18 @@ export function createSight(tree: PageTree, refs: Refs) {
     const face = faceOf(element);
     // A link that wraps has a box on each line, and the middle of all of them may lie outside the link.
     const boxes = [...face.getClientRects()].sort((a, b) => b.width * b.height - a.width * a.height);
-    const { left, top, width, height } = boxes[0] ?? face.getBoundingClientRect();
+    const box = boxes[0] ?? face.getBoundingClientRect();
     const origin = originOf(face.ownerDocument);
+    // The lines of some editors are far wider than the view.
+    const inView = (start: number, end: number, size: number) => [Math.max(start, 0), Math.min(end, size)] as const;
+    const [left, right] = inView(origin.x + box.left, origin.x + box.right, innerWidth);
+    const [top, bottom] = inView(origin.y + box.top, origin.y + box.bottom, innerHeight);
     const shares = [0.5, 0.1, 0.9];
     let blocker: Element | null = null;
     let second: Point | undefined;
     for (const down of shares) {
       for (const across of shares) {
-        const point = { x: origin.x + left + width * across, y: origin.y + top + height * down };
+        const point = { x: left + (right - left) * across, y: top + (bottom - top) * down };
         const hit = topmostAt(point);
         if (!hit) continue;
         if (!belongsTo(hit, element)) blocker ??= hit;
@@ -115,5 +138,17 @@ export function createSight(tree: PageTree, refs: Refs) {
     return second ?? { blocker };
   }
 
-  return { ...tree, refs, DRAWN_FIELDS, contentOf, faceOf, toggleShownBy, shownBy, belongsTo, innerControl, reach };
+  return {
+    ...tree,
+    refs,
+    DRAWN_FIELDS,
+    isKeyReceiver,
+    contentOf,
+    faceOf,
+    toggleShownBy,
+    shownBy,
+    belongsTo,
+    innerControl,
+    reach,
+  };
 }

@@ -81,10 +81,15 @@ export function addSurroundings(
       entry.near = (title !== entry.name && title !== entry.text && title.slice(0, 100)) || undefined;
       if (isClear(entry, element, kind.length)) continue;
       const part = partAround(element, counts);
-      if (kind.length > 1) sight.refs.set(entry.ref, element, part);
+      // What is around an editor is its own text, which changes.
+      const isCode = sight.isKeyReceiver(element);
+      if (kind.length > 1 && !isCode && !(element as HTMLElement).isContentEditable)
+        sight.refs.set(entry.ref, element, part);
       const after = entry.checked === undefined ? '' : textAfter(element);
       const isShared = counts.get(part)! > 1;
-      const near = element.matches(TEXT_FIELDS) ? textAtField(element) : (isShared && after) || textOf(part) || after;
+      const around = isCode ? sight.faceOf(element) : part;
+      const isField = element.matches(TEXT_FIELDS) && !isCode;
+      const near = isField ? textAtField(element) : (isShared && after) || textOf(around) || after;
       entry.near ??= (near !== entry.name && near.slice(0, 30)) || undefined;
     }
   }

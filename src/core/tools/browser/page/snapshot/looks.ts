@@ -22,7 +22,7 @@ export function createLooks(sight: Sight) {
 
   function isVisible(element: Element): boolean {
     if (isHidden(element)) return false;
-    if (element.matches(sight.DRAWN_FIELDS)) return hasSize(sight.faceOf(element));
+    if (element.matches(sight.DRAWN_FIELDS) || sight.isKeyReceiver(element)) return hasSize(sight.faceOf(element));
     return hasSize(element) && getComputedStyle(element).opacity !== '0';
   }
 
