@@ -212,7 +212,8 @@ test('fields of older systems are filled in: read by key, shown on a click, and 
   const run = await agent.open(
     agent.page(`<p>签订日期 <input onkeyup="this.dataset.date = value" onkeydown="if (key(event)) value = dataset.date ?? '今天'">
       <p>标签 <select style="position: absolute; width: 1px; height: 1px; opacity: 0"><option>已盖章</select><input>
-      <table><tr><td onclick="if (!firstChild.type) innerHTML = '<input type=date value=2026-12-08>'">入库</table>
+      <table><tr><td onclick="if (!firstChild.type) innerHTML = '<input type=date value=2026-12-08>'">入库
+        <td onclick="setTimeout(() => { innerHTML = '<input autofocus>'; firstChild.focus(); }, 200); onclick = null">出库</table>
       <p>部门 <input readonly onclick="choices.hidden = false"></p><div id="choices" hidden style="position: absolute; z-index: 9">
         <div onclick="document.querySelector('[readonly]').value = textContent">财务部</div><div>研发部</div></div>
       <script>const key = (event) => event.key === 'Enter'</script>`),
@@ -220,6 +221,7 @@ test('fields of older systems are filled in: read by key, shown on a click, and 
   await run('type', '（签订日期）', '--text', '2027-01-15');
   await run('press', '', '--key', 'Enter');
   expect(await run('type', 'td "入库"', '--text', '2027-02-01')).toContain('"value":"2027-02-01"');
+  expect(await run('type', 'td "出库"', '--text', '没有')).toContain('"value":"没有"');
   await run('click', '（部门）');
   await run('click', 'div "财务部"');
   const filled = await run('snapshot');

@@ -43,6 +43,7 @@ test.each([
     '<p><a id="b" href="">甲</a><a id="b" href="">乙</a>',
     ['#b', 'html > body:nth-of-type(1) > p:nth-of-type(1) > a:nth-of-type(2)'],
   ],
+  ['<select style="width:1px;padding:0;border:0;position:absolute"><option>甲</select><input id="i">', ['#i']],
   ['<details><summary id="s">更多</summary><button>藏着</button></details>', ['#s']],
   [
     '<div></div><div class="card a__b"><button id="w-1234567">甲</button></div>',

@@ -48,7 +48,7 @@ const PAGES: Record<string, () => string> = {
       link.href = file()</script>`,
   '/office/': () => `<button id="view">打开</button><script>
       navigator.serviceWorker.register('/office/worker.js');
-      navigator.serviceWorker.ready.then(() => (document.title = '办公'));
+      navigator.serviceWorker.oncontrollerchange = () => (document.title = '办公');
       view.onclick = () => { const opened = window.open(); setTimeout(() => (opened.location = '/office/file'), 100); };
     </script>`,
   '/office/file': () => '文件',
@@ -113,7 +113,9 @@ const site = createServer((request, response) => {
   }
   if (path === '/office/worker.js') {
     response.setHeader('Content-Type', 'text/javascript');
-    return void response.end('onfetch = (event) => event.respondWith(fetch(event.request))');
+    return void response.end(
+      'onactivate = () => clients.claim(); onfetch = (event) => event.respondWith(fetch(event.request))',
+    );
   }
   if (request.method === 'POST') orders += 1;
   response.setHeader('Content-Type', 'text/html; charset=utf-8');
@@ -362,8 +364,6 @@ test('a file that a page has made opens in the same tab, and asks before it repl
 
 test('a window of a site with a service worker opens in the same tab', async () => {
   await visit(url('/office/'), '办公');
-  await button('刷新').click();
-  await titled('办公');
   await click('#view');
   await titled('/office/file');
 });
@@ -482,6 +482,9 @@ test('what a field suggests can be chosen, and the agent does not leave it', asy
   await clickAt(page, { x: rect.x + rect.width - 10, y: rect.y + 8 });
   await browserPane(page).getByRole('combobox').selectOption('杭州');
   await expect.poll(() => valueOf('#city')).toBe('杭州');
+  await page.keyboard.press('ArrowDown');
+  await browserPane(page).getByRole('combobox').selectOption('上海');
+  await expect.poll(() => valueOf('#city')).toBe('上海');
   expect(await refusalToLeave()).toContain('用户在这个页面里填写过内容');
 });
 

@@ -69,8 +69,10 @@ export const FIELD_PICKER = `
   }, true);
   addEventListener('keydown', (event) => {
     const target = event.composedPath()[0];
+    if (!(target instanceof Element)) return;
     const opensList = event.key === ' ' || event.key === 'F4' || (event.altKey && /^Arrow(Up|Down)$/.test(event.key));
-    if (!opensList || !(target instanceof Element) || !target.matches(LISTS)) return;
+    const opensSuggestions = event.key === 'ArrowDown' && target.matches(SUGGESTING);
+    if (!opensSuggestions && !(opensList && target.matches(LISTS))) return;
     field = target;
     openPicker(event);
   }, true);

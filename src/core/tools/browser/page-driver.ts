@@ -368,7 +368,9 @@ export class PageDriver {
     let field = await this.#readField(ref);
     if (!field && mayBeCell) {
       await this.#clickOnce(point, 2);
-      field = await this.#readField(ref);
+      // Some take a moment.
+      for (const deadline = Date.now() + REACTION_MS; !field && Date.now() < deadline; await delay(POLL_MS))
+        field = await this.#readField(ref);
     }
     if (!field) throw badRequest('点击后没有出现可以输入的框');
     return field;

@@ -23,6 +23,9 @@ export function createLooks(sight: Sight) {
   function isVisible(element: Element): boolean {
     if (isHidden(element)) return false;
     if (element.matches(sight.DRAWN_FIELDS) || sight.isKeyReceiver(element)) return hasSize(sight.faceOf(element));
+    // A page that draws a list itself often keeps the real one, with a single pixel.
+    const list = element.closest('select');
+    if (list && list.clientWidth < 2) return false;
     return hasSize(element) && getComputedStyle(element).opacity !== '0';
   }
 
