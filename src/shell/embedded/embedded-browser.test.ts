@@ -254,6 +254,19 @@ test('an alert that the agent has caused closes if the agent wants to go on', as
   page.close();
 });
 
+test('an action that is stopped while it waits for the user is not carried out', async () => {
+  const page = await visit('/text');
+  await page.event('finish');
+  const guest = browser.pageById((await page.event('attached')).pageId)!;
+  page.click(20);
+  const [task, act] = [new AbortController(), vi.fn()];
+  const acting = guest.takeTurn(act, task.signal);
+  task.abort();
+  await expect(acting).rejects.toThrow('aborted');
+  expect(act).not.toHaveBeenCalled();
+  page.close();
+});
+
 test('each copy is reported once', async () => {
   const page = await visit('/name');
   await page.event('finish');

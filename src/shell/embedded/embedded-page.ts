@@ -149,8 +149,8 @@ export class EmbeddedPage {
       url: () => navigation.url,
       title: () => navigation.title,
       localFiles: () => navigation.localFiles,
-      load: async (url) => {
-        await this.#input.takeTurn(() => this.#requireNoEntries());
+      load: async (url, signal) => {
+        await this.#input.takeTurn(() => this.#requireNoEntries(), signal);
         this.#isUnexpected = this.#isAgentsTurn = true;
         this.#isUsersChoice = false;
         return navigation.load(url);
@@ -161,7 +161,7 @@ export class EmbeddedPage {
           if (!DOCUMENT_REPLACED.test(errorMessage(error))) throw error;
           return evaluate(target.session, { expression });
         }),
-      takeTurn: (act) => this.#input.takeTurn(act),
+      takeTurn: (act, signal) => this.#input.takeTurn(act, signal),
       hasUsersFocus: () => this.#input.hasUsersFocus,
       send: async (method, ...params) => {
         if (method.startsWith('Input.')) {

@@ -14,8 +14,8 @@ export interface GuestPage {
   title(): string;
   /** The addresses of all local files that the document has loaded, itself and its frames included. */
   localFiles(): string[];
-  /** Resolves when the page has loaded completely. */
-  load(url: string): Promise<void>;
+  /** Resolves when the page has loaded completely. `signal` ends the wait for the user. */
+  load(url: string, signal?: AbortSignal): Promise<void>;
   /** Returns the script's value as JSON data, and throws what the script throws. */
   evaluate(script: string): Promise<unknown>;
   /** Sends input only within a turn. */
@@ -24,7 +24,7 @@ export interface GuestPage {
    * Runs an action of the agent once the user rests, and holds their input back meanwhile. Rejects if they don't rest.
    * If the action takes too long for them, its further input is refused.
    */
-  takeTurn<T>(act: () => Promise<T>): Promise<T>;
+  takeTurn<T>(act: () => Promise<T>, signal?: AbortSignal): Promise<T>;
   /** Whether the user has clicked or typed since the agent's last click, so that its keys would go elsewhere. */
   hasUsersFocus(): boolean;
   /** The listener is called for every navigation of the main frame to another document. */

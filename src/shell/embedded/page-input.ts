@@ -104,8 +104,8 @@ export class PageInput {
   }
 
   /** See `GuestPage.takeTurn`. */
-  async takeTurn<T>(act: () => Promise<T>): Promise<T> {
-    for (const deadline = Date.now() + BUSY_MS; this.#endTurn || this.#isBusy(); await delay(BUSY_POLL_MS)) {
+  async takeTurn<T>(act: () => Promise<T>, signal?: AbortSignal): Promise<T> {
+    for (const deadline = Date.now() + BUSY_MS; this.#endTurn || this.#isBusy(); await delay(BUSY_POLL_MS, signal)) {
       if (Date.now() > deadline)
         throw new ZarnError('用户正在操作这个页面，没有执行。先做别的，过一会儿再试', 'BAD_REQUEST');
     }

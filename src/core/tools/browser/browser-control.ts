@@ -219,7 +219,7 @@ export class BrowserControlService {
     const load = async (tab: Tab) => {
       const { generation, page } = tab;
       signal?.addEventListener('abort', () => void page.send('Page.stopLoading').catch(() => undefined));
-      await tab.driver.load(href, () => tab.generation > generation);
+      await tab.driver.load(href, () => tab.generation > generation, signal);
       this.#announce(tab, { url: href, title: page.title(), generation: tab.generation });
       return { generation: tab.generation, url: page.url() };
     };
@@ -261,7 +261,7 @@ export class BrowserControlService {
   async act(key: string, tabId: string, action: BrowserTabAction, signal?: AbortSignal) {
     const act = async (tab: Tab) => {
       const before = tab.page.url();
-      const report = await tab.driver.act(action);
+      const report = await tab.driver.act(action, signal);
       const url = tab.page.url();
       return {
         ok: true,

@@ -108,9 +108,9 @@ export class PageDriver {
   }
 
   /** A picture or script that never arrives keeps many pages loading, although they can be used. */
-  async load(url: string, hasArrived: () => boolean): Promise<void> {
+  async load(url: string, hasArrived: () => boolean, signal?: AbortSignal): Promise<void> {
     this.#refused = undefined;
-    const loaded = this.#page.load(url).then(
+    const loaded = this.#page.load(url, signal).then(
       () => true,
       async (error: unknown) => {
         await delay(REFUSAL_MS);
@@ -178,17 +178,20 @@ export class PageDriver {
   }
 
   /** Most pages tell in plain text what is wrong, so the reply has the lines that the action has added. */
-  async act(action: BrowserTabAction): Promise<ActionReport> {
-    if (action.action === 'scroll') return (await this.#page.takeTurn(() => this.#scroll(action)))();
+  async act(action: BrowserTabAction, signal?: AbortSignal): Promise<ActionReport> {
+    if (action.action === 'scroll') return (await this.#page.takeTurn(() => this.#scroll(action), signal))();
     const ref = 'ref' in action ? action.ref : undefined;
     // Many buttons are links to "#".
     const address = () => this.#page.url().split('#', 1)[0];
-    const { start, reading, read } = await this.#page.takeTurn(async () => ({
-      start: address(),
-      // The page answers in order, and each action begins with a question to it.
-      reading: this.access.evaluateAt(ref ?? '', buildLinesScript).catch(() => undefined),
-      read: await this.#perform(action),
-    }));
+    const { start, reading, read } = await this.#page.takeTurn(
+      async () => ({
+        start: address(),
+        // The page answers in order, and each action begins with a question to it.
+        reading: this.access.evaluateAt(ref ?? '', buildLinesScript).catch(() => undefined),
+        read: await this.#perform(action),
+      }),
+      signal,
+    );
     const { lines = [], ...report } = await read();
     const before = await reading;
     if (!before || address() !== start) {
