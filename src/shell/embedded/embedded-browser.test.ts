@@ -30,6 +30,7 @@ const PAGES: Record<string, string> = {
   '/download': "location.href = '/file'; setTimeout(() => post('still here'), 300)",
   '/paper': "location.href = '/pdf'; setTimeout(() => post('still here'), 1000)",
   '/alert': "onclick = () => { alert('请填写姓名'); post('went on'); }",
+  '/pressed': "onmousedown = () => post('pressed')",
   '/confirm': "post(confirm('删除？') ? '删除了' : '留下了')",
   '/name': "document.write('<input value=甲 autofocus>'); onkeydown = () => document.querySelector('input').select()",
   '/dialogs': `document.write('<h1>登录</h1>');
@@ -255,10 +256,12 @@ test('an alert that the agent has caused closes if the agent wants to go on', as
 });
 
 test('an action that is stopped while it waits for the user is not carried out', async () => {
-  const page = await visit('/text');
+  const page = await visit('/pressed');
   await page.event('finish');
   const guest = browser.pageById((await page.event('attached')).pageId)!;
-  page.click(20);
+  const held = { x: 20, y: 30, button: 'left', buttons: 1, clickCount: 1, modifiers: 0, deltaX: 0, deltaY: 0 } as const;
+  page.command({ type: 'mouse', action: 'mousePressed', ...held });
+  await page.message();
   const [task, act] = [new AbortController(), vi.fn()];
   const acting = guest.takeTurn(act, task.signal);
   task.abort();
