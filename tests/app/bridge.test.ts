@@ -150,7 +150,7 @@ test.runIf(process.platform === 'linux')('every core operation can be called fro
       findMissing: [[workspaceId]],
       ensureHostDir: [workspaceId],
       listDirectory: [{ ...owner, relativePath: '' }],
-      locateFile: [{ ...owner, path: 'none.md', delivered: [] }],
+      locateFile: [{ ...owner, path: 'none.md', used: [] }],
       searchFiles: [{ ...owner, query: 'new' }],
       resolveConversationDirectory: [conversationId],
       getDefaultRoot: [],

@@ -146,7 +146,8 @@ test("an agent's words find a file in any folder, but a path on this computer on
   const work = join(home, 'work');
   await mkdir(join(work, 'sub/docs'));
   for (const name of ['plan.md', 'sub/plan.md', 'sub/docs/notes.md', 'sub/notes.md']) await put(name, name);
-  const locate = (text: string, delivered?: string[]) => locateNamedFile(scope.folders, work, text, delivered);
+  const locate = async (text: string, used?: string[]) =>
+    (await locateNamedFile(scope.folders, work, text, used))?.path;
   const delivered = ['https://example.com/notes.md', 'sub/docs/notes.md', join(work, 'sub/my-notes.md')];
   expect(await locate('plan.md', [join(work, 'sub/plan.md')])).toBe(join(work, 'plan.md'));
   expect(await locate('notes.md')).toBe(join(work, 'sub/notes.md'));
@@ -166,7 +167,7 @@ test.each(['예산안.md', 'Prüfung.docx', 'レポート.xlsx'])(
     const onDisk = join(work, 'sub', name.normalize('NFD'));
     await writeFile(onDisk, '');
     for (const text of [name, `sub/${name}`, join(work, 'sub', name)]) {
-      expect(await locateNamedFile(scope.folders, work, text)).toBe(onDisk);
+      expect(await locateNamedFile(scope.folders, work, text)).toMatchObject({ path: onDisk });
     }
     const found = await searchWorkspaceFiles(scope.folders, work, name.slice(0, 3).toLowerCase());
     expect(found).toMatchObject({ ok: true, entries: [{ path: onDisk }] });
@@ -351,7 +352,7 @@ test('on Windows a path as Git Bash writes it is on its drive, unless the projec
   const work = join(home, 'work');
   await mkdir(join(work, 'c'));
   await put('c/main.c', '');
-  const locate = (text: string) => locateNamedFile(folders, work, text);
+  const locate = async (text: string) => (await locateNamedFile(folders, work, text))?.path;
   expect(await locate('/c/main.c')).toBe(join(work, 'c/main.c'));
   expect(await locate('/c/Users/me/报告.docx')).toBe('C:\\Users\\me\\报告.docx');
   expect(await locate('\\\\host\\share\\a.docx')).toBeUndefined();

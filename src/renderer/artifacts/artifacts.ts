@@ -144,16 +144,20 @@ export interface AnswerFiles {
   files?: readonly FileBlock[];
 }
 
+/** Returns what was said up to the end of a turn. */
+export function messagesUntil(messages: readonly ChatMessage[], turn: ChatTurn): readonly ChatMessage[] {
+  const ids = new Set([turn.user, ...turn.responses].map((message) => message?.id));
+  return messages.slice(0, messages.findLastIndex(({ id }) => ids.has(id)) + 1);
+}
+
 /**
  * Returns the path or URL of the file that an answer means by a name: the one that came with it, or else the last one
  * before it. Other answers may have delivered other versions.
  */
 export function deliveredFile(name: string, messages: readonly ChatMessage[], { turn, files = [] }: AnswerFiles) {
-  const ids = new Set([turn.user, ...turn.responses].map((message) => message?.id));
-  const end = messages.findLastIndex(({ id }) => ids.has(id)) + 1;
   const wanted = fileNameFromPath(name).normalize();
   const isMeant = (block: ChatBlock) => block.type === 'file' && block.url && block.name?.normalize() === wanted;
-  const blocks = messages.slice(0, end).flatMap(({ role, blocks: own }) => (role === 'user' ? [] : own));
+  const blocks = messagesUntil(messages, turn).flatMap(({ role, blocks: own }) => (role === 'user' ? [] : own));
   const block = [...blocks, ...files].findLast(isMeant);
   return block?.type === 'file' ? block.url : undefined;
 }

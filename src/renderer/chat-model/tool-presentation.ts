@@ -1,4 +1,5 @@
-import { type Fields, isFields } from '#shared/lib/fields';
+import type { ChatMessage } from '#shared/chat/chat';
+import { type Fields, isFields, textOf } from '#shared/lib/fields';
 import type { ChatRunTool } from './run.ts';
 import { isAskUserToolName, normalizeToolName } from './turn-tools.ts';
 
@@ -163,6 +164,17 @@ export function getToolPresentation({
     presentation.additionalInput = input;
   }
   return presentation;
+}
+
+/** Returns the files that the steps have read or written, as the agent has named them. */
+export function filesOfSteps(messages: readonly ChatMessage[], latest: readonly ChatRunTool[] = []): string[] {
+  const earlier = messages.flatMap(({ blocks }) =>
+    blocks.flatMap((block) => (block.type === 'tool_use' ? { name: block.toolName, input: block.toolInput } : [])),
+  );
+  return [...earlier, ...latest].flatMap((tool) => {
+    const { kind, primary } = getToolPresentation(tool);
+    return ['file-read', 'file-create', 'file-edit'].includes(kind) ? (textOf(primary?.value) ?? []) : [];
+  });
 }
 
 function isPresent(value: unknown): boolean {

@@ -2,11 +2,11 @@ import { type ComponentProps, type ReactNode, use, useEffect, useState } from 'r
 import { pathToFileUrl } from '#shared/files/preview-paths';
 import { isHttpUrl } from '#shared/files/preview-targets';
 import { isRunActive } from '../chat-model/run.ts';
-import { locateNamedFile } from '../dock/index.ts';
 import { dockLinkTarget, isWebAddress } from '../markdown/links.ts';
 import type { MarkdownComponents } from '../markdown/markdown-components.ts';
 import { useAppStore } from '../store/index.ts';
 import { lazyComponent } from '../ui/lazy-component.ts';
+import { locateNamedFile } from './named-files.ts';
 import { AnswerContext } from './turn/chat-scope.ts';
 
 const MarkdownImage = lazyComponent(
@@ -26,7 +26,7 @@ function AnswerImage({ name, conversationId, alt, title }: AnswerImageProps) {
   const answer = use(AnswerContext);
   const [path, setPath] = useState<string>();
   useEffect(
-    () => void locateNamedFile(conversationId, name, answer).then(setPath),
+    () => void locateNamedFile(conversationId, name, answer).then((file) => setPath(file.path)),
     [conversationId, name, answer, isRunning],
   );
   // A cloud task's picture may still be on its way.

@@ -2,7 +2,7 @@ import { type ReactNode, useMemo } from 'react';
 import type { ChatMessage } from '#shared/chat/chat';
 import { envOfConversation } from '#shared/chat/conversation-ids';
 import type { AnswerFiles } from '../artifacts/artifacts.ts';
-import { locateNamedFile, showInDock } from '../dock/index.ts';
+import { showInDock } from '../dock/index.ts';
 import { ChatLinkOpenContext } from '../markdown/chat-link-context.ts';
 import { MarkdownComponentsContext } from '../markdown/markdown-components.ts';
 import { useWebAccess } from '../markdown/use-web-access.ts';
@@ -11,6 +11,7 @@ import { useBillingSnapshot } from '../membership/use-billing-snapshot.ts';
 import { openIfOutside } from '../previews/open-outside.ts';
 import { useAppStore } from '../store/index.ts';
 import { answerComponents } from './answer-image.tsx';
+import { locateNamedFile, tellNamesakes } from './named-files.ts';
 import { TeamContext, useTeam } from './team/team-context.ts';
 import { BalanceContext, ChatScopeContext } from './turn/chat-scope.ts';
 import { useWorkspaceToolsTarget } from './workspace-tools-target.ts';
@@ -42,9 +43,10 @@ export function ChatProviders({ conversationId, messages, onOpenArtifacts, child
       hostPath,
       onOpenArtifacts,
       async onOpenFilePreview(name: string, answer?: AnswerFiles) {
-        const path = await locateNamedFile(conversationId, name, answer);
+        const { path, isGuess } = await locateNamedFile(conversationId, name, answer);
         // From here on, the tab knows the file by its path.
         if (!(await openIfOutside({ path, workspaceId, conversationId }))) showInDock(conversationId, path, hostPath);
+        if (isGuess) void tellNamesakes(conversationId, path);
       },
     }),
     [conversationId, isCloud, hostPath, workspaceId, onOpenArtifacts],

@@ -1,9 +1,7 @@
 import { useEffect } from 'react';
 import { create } from 'zustand';
 import { fileNameFromPath, fileUrlToFsPath } from '#shared/files/preview-paths';
-import { artifactOpenTarget, isHttpUrl, remoteFileUrlCandidate } from '#shared/files/preview-targets';
-import { type AnswerFiles, deliveredFile, extractPanelData } from '../artifacts/artifacts.ts';
-import { isFileGone } from '../artifacts/file-actions.tsx';
+import { artifactOpenTarget, remoteFileUrlCandidate } from '#shared/files/preview-targets';
 import { openFailureText } from '../bridge/errors.ts';
 import { zarn } from '../bridge/zarn.ts';
 import { showToast, useAppStore, userSwitch } from '../store/index.ts';
@@ -95,25 +93,6 @@ export function showInDock(key: string, target: string, hostPath?: string): void
   const opensHere = place.kind === 'file' || remoteFileUrlCandidate(place.url) || dockRegistry.getDockPlugin('browser');
   if (opensHere) revealPreview(key);
   openPreview(key, target, hostPath);
-}
-
-/** The files that were found by the agent's words. The same words never mean another file later. */
-const locatedFiles = new Map<string, string>();
-
-/** Returns the path of the file that the words of a conversation name, or the words if they name none. `answer` has said them. */
-export async function locateNamedFile(conversationId: string, name: string, answer?: AnswerFiles): Promise<string> {
-  const key = JSON.stringify([conversationId, name]);
-  const known = isHttpUrl(name) ? name : locatedFiles.get(key);
-  if (known) return known;
-  const { conversations, messages } = useAppStore.getState();
-  const { workspaceId } = conversations.find(({ id }) => id === conversationId) ?? {};
-  const delivered = extractPanelData(messages[conversationId] ?? []).artifacts.map(({ path }) => path);
-  const request = { workspaceId, conversationId, path: name, delivered };
-  const file = await zarn.workspaces.locateFile(request).catch(() => undefined);
-  // A cloud task has no folder. Its agent knows the files by the names that it gave them.
-  if (!file?.ok) return (answer && deliveredFile(name, messages[conversationId] ?? [], answer)) ?? name;
-  if (!(await isFileGone(file.path))) locatedFiles.set(key, file.path);
-  return file.path;
 }
 
 /** Returns a number that grows whenever the tab's file changes on disk. */

@@ -23,10 +23,13 @@ export const workspaces = {
     operation<(request: FolderOwner & PageOptions & { relativePath: string }) => Promise<DirectoryListing>>(),
   /**
    * Finds the path of a file that the agent's words name. Call it once, when the user opens the file, since later another
-   * one may have that name. `delivered` are the files that the agent has delivered there: their names mean no other ones.
+   * one may have that name. `used` are the files that the agent has worked with: their names mean no other ones. With
+   * `isGuess`, nothing but the name speaks for the file.
    */
   locateFile:
-    operation<(request: FolderOwner & { path: string; delivered: string[] }) => Promise<Result<{ path: string }>>>(),
+    operation<
+      (request: FolderOwner & { path: string; used: string[] }) => Promise<Result<{ path: string; isGuess?: true }>>
+    >(),
   /** An empty query returns the most recent files. */
   searchFiles: operation<(request: FolderOwner & { query: string; limit?: number }) => Promise<FileSearchResult>>(),
   resolveConversationDirectory:

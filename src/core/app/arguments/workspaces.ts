@@ -10,7 +10,7 @@ export const workspaces = defineArguments('workspaces', () => ({
   ensureHostDir: [text],
   setDefaultRoot: [text],
   listDirectory: [checkedByHandler<FolderOwner & PageOptions & { relativePath: string }>()],
-  locateFile: [checkedByHandler<FolderOwner & { path: string; delivered: string[] }>()],
+  locateFile: [checkedByHandler<FolderOwner & { path: string; used: string[] }>()],
   searchFiles: [checkedByHandler<FolderOwner & { query: string; limit?: number }>()],
   resolveConversationDirectory: [text],
 }));

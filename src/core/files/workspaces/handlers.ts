@@ -62,9 +62,9 @@ export function createWorkspaceHandlers(deps: WorkspaceHandlersDeps): AreaHandle
         listWorkspaceDirectory(folders, root, request.relativePath, request),
       ),
     locateFile: (request) =>
-      inFolder(request, isText(request?.path) && Array.isArray(request.delivered), async (root) => {
-        const path = await locateNamedFile(folders, root, request.path, request.delivered.filter(isText));
-        return path ? { ok: true as const, path: await workspaces.presentPath(path) } : INVALID;
+      inFolder(request, isText(request?.path) && Array.isArray(request.used), async (root) => {
+        const file = await locateNamedFile(folders, root, request.path, request.used.filter(isText));
+        return file ? { ok: true as const, ...file, path: await workspaces.presentPath(file.path) } : INVALID;
       }),
     searchFiles: (request) =>
       inFolder(request, isText(request?.query), (root) => searchWorkspaceFiles(folders, root, request.query, request)),

@@ -122,14 +122,21 @@ test("the cloud isn't asked for a model of the user's own service", async () => 
   expect(JSON.stringify(cloud.frames)).not.toContain('mine');
 });
 
-test('attachments of the same name reach the cloud under different ones', async () => {
+test.each([
+  ['numbers', ['a.csv', 'A.csv', 'a.csv'], ['a.csv', 'A (1).csv', 'a (2).csv']],
+  ['their folders', ['D:\\1月\\a.csv', 'D:\\2月\\a.csv', 'D:\\b.csv'], ['1月-a.csv', '2月-a.csv', 'b.csv']],
+])('attachments of the same name reach the cloud with %s', async (_, paths, expected) => {
   const { cloud, framework, id } = await setUp();
   const control = { requestId: 't', signal: new AbortController().signal };
-  const attachments = ['a.csv', 'A.csv', 'a.csv'].map((name, index) => ({ name, uri: `https://x.test/${index}` }));
+  const attachments = paths.map((path, index) => ({
+    name: path.split('\\').at(-1)!,
+    uri: `https://x.test/${index}`,
+    ...(path.includes('\\') && { path }),
+  }));
   await framework.chat.send(id, '合并', { permissionProfile: 'default', interactionId: 't', attachments }, control);
   await expect.poll(() => cloud.frames).toHaveLength(1);
   const names = cloud.frames[0]!.params.message!.parts.flatMap((part) => (part.kind === 'file' ? part.file.name : []));
-  expect(names).toEqual(['a.csv', 'A (1).csv', 'a (2).csv']);
+  expect(names).toEqual(expected);
 });
 
 test('files are moderated and downloaded before the turn ends, keep their order, and none of them fails it', async () => {

@@ -1,5 +1,6 @@
 import { appendNameSuffix } from '#core/drive';
 import type { ChatAttachment } from '#shared/chat/chat';
+import { distinctName } from '#shared/files/distinct-name';
 import type { CloudMessagePart } from '../client/frames.ts';
 
 export interface TurnModel {
@@ -12,8 +13,10 @@ export interface TurnModel {
 export function buildTurnParts(text: string, model: TurnModel, attachments: ChatAttachment[]): CloudMessagePart[] {
   const variables = { ...(model.modelName && { clientVariables: model }), systemVariables: { device_type: 'winpc' } };
   const names = new Set<string>();
-  const files = attachments.flatMap(({ name: ownName, mimeType, uri, dataBase64: bytes }): CloudMessagePart[] => {
-    // The agent may keep them all in one folder.
+  const files = attachments.flatMap((attachment): CloudMessagePart[] => {
+    const { mimeType, uri, dataBase64: bytes } = attachment;
+    // The agent may keep them all in one folder. The text tells them apart by theirs.
+    const ownName = distinctName(attachment, attachments).replaceAll('/', '-');
     let name = ownName;
     for (let number = 1; names.has(name.toLowerCase()); number += 1) name = appendNameSuffix(ownName, number);
     names.add(name.toLowerCase());
