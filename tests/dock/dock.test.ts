@@ -194,11 +194,24 @@ test('a link to a file in an answer opens in the dock', async () => {
   await page.getByTestId('chat-page').getByRole('link', { name: '看看', exact: true }).click();
   await dock().getByRole('tab', { name: '明细.txt' }).waitFor();
   await pane().getByText('华东 2140').waitFor();
+
+  // The task has a file of that name, but the link means another folder.
+  await ask(page, '[原稿](../季度总结.md)');
+  await page.getByTestId('chat-page').getByRole('link', { name: '原稿', exact: true }).click();
+  await pane().getByText('文件已被移动、改名或删除').waitFor();
+
+  for (const folder of ['一月', '二月']) {
+    await mkdir(join(dirname(file), folder));
+    await writeFile(join(dirname(file), folder, '汇总.txt'), folder);
+  }
+  await ask(page, '[汇总](汇总.txt)');
+  await page.getByTestId('chat-page').getByRole('link', { name: '汇总', exact: true }).click();
+  await page.getByText(/还有其他同名文件，打开的是 [一二]月.汇总\.txt/).waitFor();
 });
 
 test('deleting a task closes its panes', async () => {
   const panes = () => dock().locator('[data-plugin]').count();
-  expect(await panes()).toBe(2);
+  expect(await panes()).toBe(4);
   await page.getByRole('link', { name: '季度总结' }).first().click({ button: 'right' });
   await page.getByRole('menuitem', { name: '删除' }).click();
   await page.getByRole('dialog').getByRole('button', { name: '删除' }).click();

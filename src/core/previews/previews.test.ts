@@ -146,8 +146,8 @@ test("an agent's words find a file in any folder, but a path on this computer on
   const work = join(home, 'work');
   await mkdir(join(work, 'sub/docs'));
   for (const name of ['plan.md', 'sub/plan.md', 'sub/docs/notes.md', 'sub/notes.md']) await put(name, name);
-  const locate = async (text: string, used?: string[]) =>
-    (await locateNamedFile(scope.folders, work, text, used))?.path;
+  const find = (text: string, used?: string[]) => locateNamedFile(scope.folders, work, text, used);
+  const locate = async (text: string, used?: string[]) => (await find(text, used))?.path;
   const delivered = ['https://example.com/notes.md', 'sub/docs/notes.md', join(work, 'sub/my-notes.md')];
   expect(await locate('plan.md', [join(work, 'sub/plan.md')])).toBe(join(work, 'plan.md'));
   expect(await locate('notes.md')).toBe(join(work, 'sub/notes.md'));
@@ -158,6 +158,13 @@ test("an agent's words find a file in any folder, but a path on this computer on
   expect(await locate('notes.md', [...delivered, join(work, 'notes.md')])).toBe(join(work, 'notes.md'));
   expect(await locate(join(work, 'notes.md'), delivered)).toBe(join(work, 'notes.md'));
   expect(await locate('../plan.md')).toBeUndefined();
+  const isGuess = async (text: string, used?: string[]) => (await find(text, used))?.isGuess ?? false;
+  expect([await isGuess('notes.md'), await isGuess('notes.md', delivered), await isGuess('plan.md')]).toEqual([
+    true,
+    false,
+    false,
+  ]);
+  expect(await isGuess('notes.md', ['sub/notes.md', 'sub/docs/notes.md'])).toBe(true);
 });
 
 test.each(['예산안.md', 'Prüfung.docx', 'レポート.xlsx'])(

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { classifyTool, formatToolPreview, getToolPresentation } from './tool-presentation.ts';
+import { classifyTool, filesOfSteps, formatToolPreview, getToolPresentation } from './tool-presentation.ts';
 
 test.each([
   ['ask_user', 'general', '询问你'],
@@ -51,6 +51,18 @@ test.each<[string, Parameters<typeof getToolPresentation>[0], object]>([
   ],
 ])('a call shows %s', (_, tool, expected) => {
   expect(getToolPresentation(tool)).toEqual(expected);
+});
+
+test('the files of steps are those that were read or written, in their order', () => {
+  const step = (toolName: string, toolInput: object) => ({ type: 'tool_use', toolName, toolInput }) as const;
+  const blocks = [
+    step('edit_file', { file_path: 'app/a/page.tsx' }),
+    step('grep', { path: 'app' }),
+    step('read_file', { path: 'lib/a.ts' }),
+  ];
+  const messages = [{ id: 'a', conversationId: 'c', role: 'assistant', blocks, createdAt: 0 } as const];
+  const latest = [{ name: 'write_file', input: { path: 'b.ts' } }];
+  expect(filesOfSteps(messages, latest)).toEqual(['app/a/page.tsx', 'lib/a.ts', 'b.ts']);
 });
 
 test('previews are bounded', () => {

@@ -167,7 +167,10 @@ export function getToolPresentation({
 }
 
 /** Returns the files that the steps have read or written, as the agent has named them. */
-export function filesOfSteps(messages: readonly ChatMessage[], latest: readonly ChatRunTool[] = []): string[] {
+export function filesOfSteps(
+  messages: readonly ChatMessage[],
+  latest: readonly Pick<ChatRunTool, 'name' | 'input'>[] = [],
+): string[] {
   const earlier = messages.flatMap(({ blocks }) =>
     blocks.flatMap((block) => (block.type === 'tool_use' ? { name: block.toolName, input: block.toolInput } : [])),
   );
