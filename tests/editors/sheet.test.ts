@@ -91,13 +91,16 @@ async function comment(tabId: string) {
   return (result!.elements as { ref: string; label: string; fields: object }[]).at(-1)!;
 }
 
-async function paste(text: string): Promise<void> {
-  await page.evaluate((content) => {
-    const clipboardData = new DataTransfer();
-    clipboardData.setData('text/plain', content);
-    const event = new ClipboardEvent('paste', { clipboardData, bubbles: true, cancelable: true });
-    document.activeElement!.dispatchEvent(event);
-  }, text);
+async function paste(content: string, type = 'text/plain'): Promise<void> {
+  await page.evaluate(
+    ([data, format]) => {
+      const clipboardData = new DataTransfer();
+      clipboardData.setData(format!, data!);
+      const event = new ClipboardEvent('paste', { clipboardData, bubbles: true, cancelable: true });
+      document.activeElement!.dispatchEvent(event);
+    },
+    [content, type],
+  );
 }
 
 test('cells are typed, composed, formatted, undone and saved into the original file', async () => {
@@ -453,6 +456,12 @@ test("the agent's rewrite of a picked cell appears in place, and a stale referen
   expect((await cellsOnDisk('评论.xlsx'))('B4')).toMatchObject({ value: '0042', formula: undefined });
   expect((await cellsOnDisk('评论.xlsx', 1))('AZ900')?.value).toBe(7);
 
+  await insertRow(50);
+  expect((await rewrite('0042')).error).toMatchObject({ code: 'STALE_REF' });
+  expect((await run('setCell', '--sheet', '汇总', '--a1', 'B2', '--value', '1')).error?.message).toMatch(/B2/);
+  await page.keyboard.press('Control+z');
+  await save();
+
   await editor.select('AZ900');
   await page.keyboard.type('8');
   expect(await run('setCell', '--sheet', '明细', '--a1', 'AZ900', '--value', '9')).toMatchObject({ ok: false });
@@ -547,6 +556,104 @@ test('dates, shares and amounts in the form of other countries keep their meanin
   expect(['A3', 'B3', 'C3', 'D3', 'A4'].map((address) => cell(address)?.value)).toEqual([
     46_025, 46_386, 0.025, 46_082, 46_025,
   ]);
+});
+
+/** Formats of texts, shares, hours and thousands, by their number. */
+const MONEY_STYLES = `<numFmts><numFmt numFmtId="200" formatCode="[h]:mm"/><numFmt numFmtId="201" formatCode="#,##0,"/></numFmts>
+  <cellXfs><xf/><xf numFmtId="49"/><xf numFmtId="9"/><xf numFmtId="200"/><xf numFmtId="201"/></cellXfs>`;
+const textCell = (text: string, style = 0) => `<c s="${style}" t="inlineStr"><is><t>${text}</t></is></c>`;
+
+test('account numbers, rates, hours and long decimals are read alike when typed, pasted and written by the agent', async () => {
+  const head = '<cols><col min="1" max="1" width="9" style="1"/><col min="2" max="2" width="9" style="2"/></cols>';
+  const sheet = {
+    name: '表',
+    head,
+    rows: [[textCell('110101199003070011', 1), '<c s="2"/>', '<c s="3"><v>7</v></c>']],
+  };
+  await open('录入.xlsx', xlsxOf([sheet], { styles: MONEY_STYLES }));
+  await editor.select('A1');
+  await page.keyboard.press('F2');
+  await page.keyboard.press('Backspace');
+  await page.keyboard.type('2');
+  await page.keyboard.press('Enter');
+  await editor.type('B1', '13');
+  await editor.type('C1', '170:30');
+
+  const texts = ['0012', '13', '170:30', '6225881234567891', '1234.5600000000002'];
+  const tabId = await dockTabId(env, '录入.xlsx');
+  for (const [index, text] of texts.entries()) {
+    const column = 'ABCDE'[index]!;
+    await editor.type(`${column}2`, text);
+    expect(await setCell(env, tabId, '表', `${column}3`, text)).toMatchObject({ ok: true });
+  }
+  await editor.select('A4');
+  await paste(texts.join('\t'));
+  await editor.select('D5');
+  await paste(texts[3]!);
+  await editor.select('D6');
+  // The second cell is blank, and the first one stays a text, as its format says.
+  await paste(`<table><tr><td style="mso-number-format:'\\@'">0012</td><td></td></tr></table>`, 'text/html');
+  await editor.type('F6', '=100-E6');
+  await save();
+
+  const cell = await cellsOnDisk('录入.xlsx');
+  const valuesOf = (...addresses: string[]) => addresses.map((address) => cell(address)?.value);
+  expect(valuesOf('A1', 'B1', 'C1')).toEqual(['110101199003070012', 0.13, 7.104_166_666_666_67]);
+  const values = ['0012', 0.13, 7.104_166_666_666_67, '6225881234567891', 1234.56];
+  for (const row of [2, 3, 4]) expect(valuesOf(...Array.from('ABCDE', (column) => column + row))).toEqual(values);
+  expect(valuesOf('D5', 'D6', 'E6', 'F6')).toEqual(['6225881234567891', '0012', undefined, 100]);
+});
+
+test('cells arrive in another workbook as they are, without formulas that would name its sheets', async () => {
+  const formula = (text: string, value: number) => `<c><f>${text}</f><v>${value}</v></c>`;
+  const cells = [
+    '<c s="4"><v>1234567</v></c>',
+    textCell('0012', 1),
+    formula('明细!A1', 5500),
+    formula('A1*2', 2_469_134),
+  ];
+  const book = (row: string[], detail: number) =>
+    xlsxOf(
+      [
+        { name: '表', rows: [row] },
+        { name: '明细', rows: [[detail]] },
+      ],
+      { styles: MONEY_STYLES },
+    );
+  await open('一月.xlsx', book(cells, 5500));
+  await editor.select('A1:D1');
+  await copiedText(page);
+  await open('汇总.xlsx', book([], 55_000));
+  await editor.select('A3');
+  await page.keyboard.press('Control+v');
+  await editor.state('未保存').waitFor();
+  await save();
+  const cell = await cellsOnDisk('汇总.xlsx');
+  expect(cell('A3')).toMatchObject({ value: 1_234_567, numberFormat: '#,##0,' });
+  expect(cell('B3')?.value).toBe('0012');
+  expect(cell('C3')).toMatchObject({ value: 5500, formula: undefined });
+  expect(cell('D3')).toMatchObject({ value: 2_469_134, formula: 'A3*2' });
+});
+
+test('dragged months go on with the next ones', async () => {
+  const date = (serial: number) => `<c s="1"><v>${serial}</v></c>`;
+  const styles = '<cellXfs><xf/><xf numFmtId="14"/></cellXfs>';
+  const rows = [
+    ['一月', date(46_023)],
+    ['二月', date(46_054)],
+  ];
+  await open('月份.xlsx', xlsxOf([{ rows }], { styles }));
+  await editor.select('A1:B2');
+  const { x, y } = (await editor.canvas.boundingBox())!;
+  // The corner of the selection, and three rows below it.
+  await page.mouse.move(x + 46 + 2 * 72, y + 20 + 2 * 20);
+  await page.mouse.down();
+  await page.mouse.move(x + 150, y + 110, { steps: 5 });
+  await page.mouse.up();
+  await editor.state('未保存').waitFor();
+  await save();
+  const cell = await cellsOnDisk('月份.xlsx');
+  expect(['A3', 'A4', 'B3', 'B4'].map((address) => cell(address)?.value)).toEqual(['三月', '四月', 46_082, 46_113]);
 });
 
 /** Inserts a row above the visible one at that place. */
@@ -1247,6 +1354,21 @@ test('a new version of the file shows the same part of the sheet, unless it is g
   await expect.poll(() => editor.nameBox.inputValue()).toBe('B3');
 });
 
+test('a workbook that was reloaded out of sight takes text', async () => {
+  await open('背后.xlsx', xlsxOf([{ rows: [['旧']] }]));
+  await page.getByRole('tab', { name: '目录.md' }).click();
+  await files.write('背后.xlsx', xlsxOf([{ name: '新表', rows: [['新']] }]));
+  await page.getByText('新表').waitFor({ state: 'attached' });
+  await page.locator('[inert]').getByText('加载中…').waitFor({ state: 'detached' });
+  await page.locator('[inert] canvas[id^="univer-sheet-main-canvas"]').waitFor({ state: 'attached' });
+  await page.getByRole('tab', { name: '背后.xlsx' }).click();
+  await editor.ready();
+  await editor.type('A2', '5');
+  await save();
+  const cell = await cellsOnDisk('背后.xlsx');
+  expect(['A1', 'A2'].map((address) => cell(address)?.value)).toEqual(['新', 5]);
+});
+
 test('after the undo of a cut to another sheet, a typed text goes to the selected cell', async () => {
   await open('剪切撤销.xlsx', xlsxOf([{ rows: [[1], [2]] }, { rows: [[3], [4]] }]));
   await editor.select('A2');
@@ -1387,7 +1509,7 @@ test('a total counts the rows that show again because their filter could not be 
   expect((await cellsOnDisk('按颜色.xlsx'))('E1')?.value).toBe(60);
 });
 
-test('a chart fills its place between two cells', async () => {
+test('a chart fills its place between two cells, and shows what was saved', async () => {
   await page.evaluate(() => {
     const source = Object.getOwnPropertyDescriptor(HTMLImageElement.prototype, 'src')!;
     const sources: string[] = [];
@@ -1413,6 +1535,11 @@ test('a chart fills its place between two cells', async () => {
       ),
     );
   await expect.poll(heights).toContain('200');
+
+  await editor.type('A1', '70000');
+  await save();
+  const sources = () => page.evaluate(() => (window as unknown as { pictureSources: string[] }).pictureSources.join());
+  await expect.poll(sources).toContain('>80000<');
 });
 
 test('inserting a row asks what may be lost, and the export keeps formulas and charts', async () => {

@@ -1,38 +1,44 @@
 import { useEffect, useRef, useState } from 'react';
+import { delay } from '#shared/lib/async';
 
 const PAUSE_MS = 500;
+
+/** Follows the user's typing until the signal aborts. Returns a function that resolves once they have paused. */
+export function watchTyping(signal: AbortSignal): () => Promise<void> {
+  let lastKeyAt = -Infinity;
+  /** Where an input method waits for the user's choice. Taking the focus would leave its letters in the text. */
+  let composedField: EventTarget | null | undefined;
+  function noteKey({ type, target }: Event): void {
+    lastKeyAt = performance.now();
+    if (type !== 'keydown') composedField = type === 'compositionstart' ? target : undefined;
+  }
+  for (const type of ['keydown', 'compositionstart', 'compositionend'])
+    addEventListener(type, noteKey, { capture: true, signal });
+  const missingMs = () =>
+    composedField === document.activeElement ? PAUSE_MS : lastKeyAt + PAUSE_MS - performance.now();
+  return async () => {
+    while (missingMs() > 0) await delay(missingMs());
+  };
+}
 
 /**
  * For a dialog that opens by itself: returns true once it is wanted and the user isn't typing. The next keys would go to
  * the dialog and not to their text, and Enter or a space would answer it unread.
  */
 export function useTypingPause(isWanted: boolean): boolean {
-  const lastKeyAt = useRef(-Infinity);
-  /** Where an input method waits for the user's choice. Opening a dialog would leave its letters in the text. */
-  const composedField = useRef<EventTarget>(undefined);
+  const waitForPause = useRef(() => Promise.resolve());
   const [hasPaused, setPaused] = useState(false);
   useEffect(() => {
-    const listening = new AbortController();
-    function noteKey({ type, target }: Event): void {
-      lastKeyAt.current = performance.now();
-      if (type !== 'keydown') composedField.current = type === 'compositionstart' ? target! : undefined;
-    }
-    for (const type of ['keydown', 'compositionstart', 'compositionend'])
-      addEventListener(type, noteKey, { capture: true, signal: listening.signal });
-    return () => listening.abort();
+    const watching = new AbortController();
+    waitForPause.current = watchTyping(watching.signal);
+    return () => watching.abort();
   }, []);
   useEffect(() => {
     if (!isWanted) return undefined;
-    let timer: ReturnType<typeof setTimeout>;
-    function check(): void {
-      const isComposing = composedField.current === document.activeElement;
-      const missingMs = isComposing ? PAUSE_MS : lastKeyAt.current + PAUSE_MS - performance.now();
-      if (missingMs > 0) timer = setTimeout(check, missingMs);
-      else setPaused(true);
-    }
-    check();
+    let isCurrent = true;
+    void waitForPause.current().then(() => isCurrent && setPaused(true));
     return () => {
-      clearTimeout(timer);
+      isCurrent = false;
       setPaused(false);
     };
   }, [isWanted]);

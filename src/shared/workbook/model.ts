@@ -34,6 +34,8 @@ export interface WorksheetRow {
   /** In points. */
   height: number | undefined;
   hidden: boolean;
+  /** Of cells that the file doesn't list. */
+  numberFormat?: string;
   style: CellStyle;
   /** Sorted by column. */
   cells: WorkbookCell[];
@@ -44,6 +46,7 @@ export interface WorksheetColumn {
   /** In characters. */
   width: number | undefined;
   hidden: boolean;
+  numberFormat?: string;
   style: CellStyle;
 }
 

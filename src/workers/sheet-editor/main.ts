@@ -11,6 +11,7 @@ const JOBS: Jobs = {
     const { workbook, ...rest } = await importXlsxToGridSheets(...args, (phase) => reply({ phase }));
     return { json: JSON.stringify(workbook), ...rest };
   },
+  drawings: async (...args) => (await import('./import/import-workbook.ts')).readDrawings(...args),
   patch: async (...args) => (await import('./patch/patch-workbook.ts')).patchWorkbook(...args),
   losses: async (...args) => (await import('./export/losses.ts')).listExportLosses(...args),
   export: async (...args) => (await import('./export/export-workbook.ts')).exportSheetGridToXlsx(...args),

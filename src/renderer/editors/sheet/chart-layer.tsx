@@ -4,20 +4,41 @@ import { displayablePicture } from '../../previews/pictures/convert-picture.ts';
 import { chartSvg } from '../../previews/sheet/chart/chart-svg.tsx';
 import type { SheetGrid } from './grid/sheet-grid.ts';
 
+type Drawing = SheetChartModel | SheetImage;
+
 /**
- * The grid has no charts, so they are shown as pictures, like the file's own. Returns a function that inserts those
- * of a sheet, once. Sheets are given by id, since the user may rename or move one before it is first shown.
+ * The grid has no charts, so they are shown as pictures, like the file's own. Sheets are given by id, since the user may
+ * rename or move one before it is first shown.
  */
-export function createChartLayer(grid: SheetGrid, drawings: Map<string, (SheetChartModel | SheetImage)[]>) {
-  const pending = new Map(drawings);
-  return (sheetId: string): void => {
-    const list = pending.get(sheetId) ?? [];
+export function createChartLayer(grid: SheetGrid) {
+  /** What a sheet shows once it is active. */
+  const pending = new Map<string, Drawing[]>();
+  const charts = new Map<string, string>();
+
+  async function show(sheetId: string): Promise<void> {
+    const drawings = pending.get(sheetId);
+    if (!drawings) return;
     pending.delete(sheetId);
-    for (const drawing of list) {
-      const inserted =
-        'source' in drawing ? insertOnePicture(grid, sheetId, drawing) : insertOneChart(grid, sheetId, drawing);
-      inserted.catch((error: unknown) => console.warn('[sheet-editor] 图表图层插入失败:', errorMessage(error)));
+    const replaced = grid.pictureIds(sheetId);
+    const insert = (drawing: Drawing) =>
+      'source' in drawing ? insertOnePicture(grid, sheetId, drawing) : insertOneChart(grid, sheetId, drawing);
+    for (const result of await Promise.allSettled(drawings.map(insert))) {
+      if (result.status === 'rejected') console.warn('[sheet-editor] 图表图层插入失败:', errorMessage(result.reason));
     }
+    grid.removePictures(sheetId, replaced);
+  }
+
+  return {
+    show,
+    /** Takes over the drawings of a file that was loaded or saved. */
+    async update(drawings: Map<string, Drawing[]>): Promise<void> {
+      for (const [sheetId, list] of drawings) {
+        const state = JSON.stringify(list.filter((drawing) => !('source' in drawing)));
+        if (charts.get(sheetId) !== state) pending.set(sheetId, list);
+        charts.set(sheetId, state);
+      }
+      await show(grid.activeSheetId);
+    },
   };
 }
 

@@ -1,14 +1,18 @@
-import type { LoadedWorkbook } from '#shared/workbook/grid/records';
+import { errorMessage } from '#shared/lib/errors';
+import type { SheetDrawings } from '#shared/workbook/drawings/types';
+import type { GridWorkbook, LoadedWorkbook } from '#shared/workbook/grid/records';
 import { createChartLayer } from './chart-layer.tsx';
 import type { GridHooks, SheetGrid } from './grid/sheet-grid.ts';
 import { createJobRunner } from './run-job.ts';
-import { type SaveQuestion, WorkbookSaver } from './workbook-saver.ts';
+import { type SaveQuestion, WorkbookSaver, type WorkbookVersion } from './workbook-saver.ts';
 
 export interface OpenWorkbook {
   grid: SheetGrid;
   saver: WorkbookSaver;
   /** What the file has and the grid doesn't show, by its Chinese name. */
   omitted: string[];
+  /** Call it once the version is on disk. Its charts show the new values. */
+  accept(version: WorkbookVersion): void;
 }
 
 export interface WorkbookHooks extends Omit<GridHooks, 'onSheetActivated'> {
@@ -40,12 +44,10 @@ export async function openWorkbook(
   ]);
   signal.throwIfAborted();
   const records = JSON.parse(json) as LoadedWorkbook;
-  const ids = new Map(records.sheets.map(({ id, name }) => [name, id]));
-
-  let insertDrawings: ((sheetId: string) => void) | undefined;
   const host = container.appendChild(document.createElement('div'));
-  const onSheetActivated = (sheetId: string) => insertDrawings?.(sheetId);
+  const onSheetActivated = (sheetId: string) => void layer.show(sheetId);
   const grid = new library.SheetGrid(host, records, { ...hooks, onSheetActivated });
+  const layer = createChartLayer(grid);
   signal.addEventListener('abort', () => {
     host.remove();
     // The grid has a React root of its own, which can't be unmounted while ours is rendering.
@@ -70,10 +72,27 @@ export async function openWorkbook(
     },
   );
 
-  void grid.rendered.then(() => {
-    if (signal.aborted) return;
-    insertDrawings = createChartLayer(grid, new Map([...drawings].map(([name, list]) => [ids.get(name)!, list])));
-    insertDrawings(grid.activeSheetId);
-  });
-  return { grid, saver, omitted };
+  const showDrawings = (named: SheetDrawings, { sheets }: GridWorkbook) =>
+    layer.update(new Map(sheets.map(({ id, name }) => [id, named.get(name) ?? []])));
+  void grid.rendered.then(() => (signal.aborted ? undefined : showDrawings(drawings, loaded)));
+
+  const hasCharts = Array.from(drawings.values()).some((list) => list.some((drawing) => !('source' in drawing)));
+  let saved: WorkbookVersion | undefined;
+  async function updateCharts(version: WorkbookVersion): Promise<void> {
+    const current = await run('drawings', version.bytes);
+    if (saved === version) await showDrawings(current, version.records);
+  }
+  return {
+    grid,
+    saver,
+    omitted,
+    accept(version) {
+      saver.accept(version);
+      saved = version;
+      if (!hasCharts) return;
+      updateCharts(version).catch((error: unknown) => {
+        if (!signal.aborted) console.warn('[sheet-editor] 图表更新失败:', errorMessage(error));
+      });
+    },
+  };
 }

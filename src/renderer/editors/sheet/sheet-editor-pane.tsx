@@ -9,6 +9,7 @@ import { OmittedNotice } from '../../previews/omitted-notice.tsx';
 import { EditorPickButton } from '../../previews/pick/pick-buttons.tsx';
 import { PreviewMessage } from '../../previews/preview-message.tsx';
 import { showToast } from '../../store/index.ts';
+import { watchTyping } from '../../ui/use-typing-pause.ts';
 import { EditorFrame, SaveRefusal, useEditorDocument } from '../document/index.ts';
 import { useEditorElementPick } from '../references/index.ts';
 import { buildSheetPickPayload, type SheetSelectionSnapshot } from './cell-access.ts';
@@ -35,6 +36,8 @@ export function SheetEditorPane(props: DockPaneProps) {
   const { workbook, failure } = opened?.buffer === loadedBuffer ? (opened ?? {}) : {};
   const [asked, setAsked] = useState<{ question: SaveQuestion; resolve(agrees: boolean): void }>();
   const [saves] = useState(() => new SerialQueue());
+  /** How often rows or columns have moved. */
+  const [shiftCount, setShiftCount] = useState(0);
   /** Where the user last picked or right-clicked. */
   const point = useRef(anchorFromPoint(0, 0));
   /** Where the user was in the grid that a reload replaces. */
@@ -44,7 +47,7 @@ export function SheetEditorPane(props: DockPaneProps) {
     surfaceKind: 'xlsx',
     tabId,
     path,
-    versionToken: Math.max(1, loadCount),
+    versionToken: `${Math.max(1, loadCount)} ${shiftCount}`,
     active: props.active,
     getContainer: () => container,
     buildOptions: () => ({
@@ -60,7 +63,8 @@ export function SheetEditorPane(props: DockPaneProps) {
       },
     }),
   });
-  useSheetProvider(tab, workbook?.grid, pick.getDocVersion);
+  const hasUnsavedShifts = () => workbook?.grid.shifts !== workbook?.saver.savedShifts;
+  useSheetProvider(tab, workbook?.grid, hasUnsavedShifts, pick.getDocVersion);
 
   function selectedPayload() {
     const selection = workbook?.grid.readSelection();
@@ -79,9 +83,11 @@ export function SheetEditorPane(props: DockPaneProps) {
   useEffect(() => {
     if (!container || !loadedBuffer) return undefined;
     const run = new AbortController();
+    const waitForPause = watchTyping(run.signal);
     const hooks = {
       onChange: markDirty,
       onTyping: setTyping,
+      onShift: () => setShiftCount((count) => count + 1),
       onSaveKey: () => saveFromGrid(),
       onPictureRefused: () => showToast('图表和图片只能查看，不能在这里修改'),
       onMoveRefused: () => showToast('这里或下方有筛选隐藏的行，不能移动单元格，请改用复制', 5000),
@@ -100,7 +106,7 @@ export function SheetEditorPane(props: DockPaneProps) {
       (result) => {
         if (run.signal.aborted) return;
         // Until then, another reload has to return to the same place.
-        void returnToPlace(result.grid, lastPlace.current, run.signal).then(() => ({ grid } = result));
+        void returnToPlace(result.grid, lastPlace.current, waitForPause, run.signal).then(() => ({ grid } = result));
         setOpened({ buffer: loadedBuffer, workbook: result });
       },
       (error: unknown) => {
@@ -123,7 +129,7 @@ export function SheetEditorPane(props: DockPaneProps) {
 
   async function handleSave(): Promise<boolean> {
     if (!workbook) return false;
-    const { grid, saver } = workbook;
+    const { grid, saver, accept } = workbook;
     await grid.commitEdit();
     return saves.run(async () => {
       let version: WorkbookVersion | undefined;
@@ -136,7 +142,7 @@ export function SheetEditorPane(props: DockPaneProps) {
         return version?.bytes;
       };
       const isSaved = await tab.save(produce, { backup: true });
-      if (isSaved && version) saver.accept(version);
+      if (isSaved && version) accept(version);
       return isSaved;
     });
   }
@@ -175,6 +181,7 @@ interface GridPlace {
 async function returnToPlace(
   grid: OpenWorkbook['grid'],
   place: GridPlace | undefined,
+  waitForPause: () => Promise<void>,
   signal: AbortSignal,
 ): Promise<void> {
   if (!place) return;
@@ -185,6 +192,9 @@ async function returnToPlace(
   const isNearContent = (address: CellAddress) => grid.isNearContent({ ...target, ...address });
   if (signal.aborted || target.order < 0 || !isNearContent(target)) return;
   grid.reveal(target, isNearContent(corner) ? corner : target);
+  if (!hasFocus) return;
+  // Otherwise a cell would take the rest of a number as a whole one.
+  await waitForPause();
   // The user may have gone on elsewhere.
-  if (hasFocus && document.activeElement === document.body) grid.focus();
+  if (!signal.aborted && document.activeElement === document.body) grid.focus();
 }

@@ -9,9 +9,15 @@ import { type CellGrid, locateSheetCell, readSheetCell, writeSheetCell } from '.
 const MAX_CALCULATION_MS = 5000;
 
 /** Lets the agent read, rewrite and locate the cells of a tab. */
-export function useSheetProvider(tab: EditorTab, grid: CellGrid | undefined, getDocVersion: () => number): void {
+export function useSheetProvider(
+  tab: EditorTab,
+  grid: CellGrid | undefined,
+  hasUnsavedShifts: () => boolean,
+  getDocVersion: () => number,
+): void {
   const { tabId, getState, markDirty } = tab;
   const getGrid = useEffectEvent(() => grid);
+  const isShifted = useEffectEvent(hasUnsavedShifts);
   useEffect(() => {
     function setText(ref: string, text: string, expected?: string): DockEditResult {
       const current = getGrid();
@@ -33,6 +39,9 @@ export function useSheetProvider(tab: EditorTab, grid: CellGrid | undefined, get
         return current && readSheetCell(current, ref, getDocVersion());
       },
       setCell(sheetName, a1, value) {
+        // The agent knows the addresses of the file.
+        if (isShifted())
+          return { ok: false, code: 'STALE_REF', message: '用户插入、删除或移动了行列。请用户先保存，再重新读取文件' };
         const ref = buildSheetCellRef(getDocVersion(), sheetName, a1);
         const result = setText(ref, value);
         if (result.ok) return { ref };

@@ -37,6 +37,11 @@ export class WorkbookSaver {
     this.#saved = loaded;
   }
 
+  /** What had moved when the file was loaded or last saved. */
+  get savedShifts(): string {
+    return this.#saved.shifts;
+  }
+
   /** Resolves to undefined if the user cancels. */
   async build(records: GridWorkbook, shifts: string): Promise<WorkbookVersion | undefined> {
     const saved = this.#saved;

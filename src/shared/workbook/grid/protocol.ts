@@ -21,6 +21,8 @@ export interface SheetJobs {
    * With `isComputed`, formulas without a stored result get one.
    */
   import(bytes: Uint8Array, isComputed: boolean): { json: string; drawings: SheetDrawings; omitted: string[] };
+  /** Returns the charts and pictures of a saved file. */
+  drawings(saved: Uint8Array): SheetDrawings;
   patch(source: Uint8Array, changes: WorkbookChanges): Uint8Array;
   /** Names, in Chinese, what the file holds and an export doesn't, and tells where the filters are that it keeps. */
   losses(

@@ -96,7 +96,7 @@ export function readRows(xml: string, sheetName: string, source: CellSource): Wo
       index: row,
       height: Number(heightOf(tag)) || undefined,
       hidden: isXmlTrue(hiddenOf(tag)),
-      style: (source.formats[Number(formatOf(tag) ?? 0)] ?? DEFAULT_FORMAT).style,
+      ...(source.formats[Number(formatOf(tag) ?? 0)] ?? DEFAULT_FORMAT),
       cells: inOrder(cells, (cell) => cell.column),
     });
   }

@@ -92,9 +92,9 @@ function readWorksheet(
 function listColumns(entries: SheetOutline['columns'], { formats }: WorkbookStyles): WorksheetColumn[] {
   const columns: WorksheetColumn[] = [];
   for (const { min, max, width, hidden, format } of entries.toSorted((a, b) => a.min - b.min)) {
-    const { style } = formats[format] ?? DEFAULT_FORMAT;
     const first = Math.max(min, (columns.at(-1)?.index ?? 0) + 1);
-    for (let index = first; index <= max; index++) columns.push({ index, width, hidden, style });
+    for (let index = first; index <= max; index++)
+      columns.push({ index, width, hidden, ...(formats[format] ?? DEFAULT_FORMAT) });
   }
   return columns;
 }

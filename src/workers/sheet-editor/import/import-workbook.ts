@@ -1,3 +1,4 @@
+import { openOfficeArchive } from '#shared/files/office-archive';
 import { SPREADSHEET_ARCHIVE_LIMITS, verifyOoxmlArchive } from '#shared/files/ooxml-archive';
 import { attributeOf, findElement } from '#shared/files/xml-text';
 import type { TextRange } from '#shared/lib/raised-text';
@@ -10,7 +11,7 @@ import {
 } from '#shared/workbook/calculation/engine-formulas';
 import { computeMissingResults } from '#shared/workbook/calculation/missing-results';
 import { parseWorkbookArtifacts } from '#shared/workbook/drawings/artifacts';
-import type { SheetDrawings } from '#shared/workbook/drawings/types';
+import type { SheetArtifacts, SheetDrawings } from '#shared/workbook/drawings/types';
 import type { ImportPhase } from '#shared/workbook/grid/protocol';
 import {
   BASELINES,
@@ -87,9 +88,18 @@ export async function importXlsxToGridSheets(
       date1904: source.date1904,
       activeSheetId: shown.id,
     },
-    drawings: new Map([...artifacts].map(([name, { images, charts }]) => [name, [...images, ...charts]])),
+    drawings: drawingsOf(artifacts),
     omitted: [...omitted],
   };
+}
+
+const drawingsOf = (artifacts: Map<string, SheetArtifacts>): SheetDrawings =>
+  new Map(Array.from(artifacts, ([name, { images, charts }]) => [name, [...images, ...charts]]));
+
+export function readDrawings(bytes: Uint8Array): SheetDrawings {
+  const archive = openOfficeArchive(bytes);
+  const source = loadWorkbook(archive);
+  return drawingsOf(parseWorkbookArtifacts(archive, source, parseThemePalette(source), true));
 }
 
 function convertSheet(
@@ -127,11 +137,15 @@ function convertSheet(
     columnData: {},
     cellData: {},
   };
-  for (const { index, width: size, hidden, style } of source.columns) {
-    sheet.columnData[index - 1] = { w: size ? width(size) : undefined, hd: Number(hidden), s: styles.keyOf(style) };
+  for (const { index, width: size, hidden, style, numberFormat } of source.columns) {
+    sheet.columnData[index - 1] = {
+      w: size ? width(size) : undefined,
+      hd: Number(hidden),
+      s: styles.keyOf(style, numberFormat),
+    };
   }
-  for (const { index, height: size, hidden, style, cells } of source.rows.values()) {
-    const s = styles.keyOf(style);
+  for (const { index, height: size, hidden, style, numberFormat, cells } of source.rows.values()) {
+    const s = styles.keyOf(style, numberFormat);
     if (size || hidden || s)
       sheet.rowData[index - 1] = { ...(size ? { h: height(size), ia: 0 } : {}), hd: Number(hidden), s };
     const row: GridSheet['cellData'][number] = (sheet.cellData[index - 1] = {});

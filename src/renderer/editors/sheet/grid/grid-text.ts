@@ -26,27 +26,25 @@ export function formatAsTyped(format: string, typed: string): string {
 
 const fullYear = (year: string) => (Number(year) < 30 ? `20${year}` : `19${year}`);
 
-/** Matches a style that office programs copy along for cells that show the day first, which the grid reads as it is. */
-const DAY_FIRST_STYLE = /\.([\w-]+)\s*\{[^{}]*mso-number-format:[^;{}]*\bd{1,2}[\\/-]+m/gi;
+/** Stands before a pasted text that stays one, such as the number of an account. */
+export const TEXT_MARK = '\u0001';
+
+const FORMAT = /mso-number-format:\s*["']?([^;"'}>]*)/i;
+const FORMAT_OF_CLASS = new RegExp(String.raw`\.([\w-]+)\s*\{[^{}]*?${FORMAT.source}`, 'gi');
+const CELL = /(<t[dh]\b[^>]*>(?:\s*<(?:span|font|p|b)\b[^>]*>)*)([^<>]+)(?=(?:<\/(?:span|font|p|b)>\s*)*<\/t[dh]>)/gi;
 
 /**
- * Rewrites the cells of a table, and a text that is all there is, unless it is no number: "12-34-56" may be an id.
- * `isText` returns whether the cell at that place in the table is pasted into one that keeps texts as they are.
+ * Office programs copy along the formats of cells. The grid would take texts that have one for numbers, and the month of
+ * a date for the day, unless it is shown after the day.
  */
-export function toGridHtml(html: string, isText: (row: number, column: number) => boolean): string {
-  let row = 0;
-  let column = -1;
-  const dayFirst = Array.from(html.matchAll(DAY_FIRST_STYLE), ([, name]) => name);
-  return html.replaceAll(
-    // The grid makes a table of lines and tabs, and then pastes this.
-    /(^(?!.*[\t\r\n])|<(?:td|th|span|font|div|p)\b[^>]*>)([^<>]{3,40})(?=$|<\/)|<(?:tr|td|th)\b/gi,
-    (whole: string, tag = '', text = '') => {
-      if (/^<tr/i.test(whole)) [row, column] = [column < 0 ? row : row + 1, -1];
-      if (/^<t[dh]/i.test(whole)) column += 1;
-      if (dayFirst.includes(/\sclass="?([\w-]+)/i.exec(tag)?.[1])) return whole;
-      const readable = toGridText(text);
-      const isMisread = readable !== text.trim() && getNumfmtParseValueFilter(readable);
-      return isMisread && !(tag && isText(row, Math.max(0, column))) ? tag + readable : whole;
-    },
-  );
+export function toGridHtml(html: string): string {
+  if (!html.includes('mso-number-format')) return html;
+  const formats = new Map(Array.from(html.matchAll(FORMAT_OF_CLASS), ([, name = '', format]) => [name, format]));
+  return html.replaceAll(CELL, (whole, tag: string, text: string) => {
+    const format = FORMAT.exec(tag)?.[1] ?? formats.get(/\sclass=["']?([\w-]+)/i.exec(tag)?.[1] ?? '') ?? '';
+    if (/^\\?@/.test(format)) return tag + TEXT_MARK + text;
+    if (/\bd{1,2}[\\/-]+m/i.test(format)) return whole;
+    const readable = toGridText(text);
+    return readable !== text.trim() && getNumfmtParseValueFilter(readable) ? tag + readable : whole;
+  });
 }

@@ -60,6 +60,17 @@ export async function insertPicture(
   api.syncExecuteCommand(SetDrawingApplyMutation.id, params, { onlyLocal: true });
 }
 
+export const pictureIds = ({ workbook, services }: GridParts, sheetId: string): string[] =>
+  services.get(ISheetDrawingService).getDrawingOrder(workbook.getId(), sheetId);
+
+export function removePictures({ api, workbook, services }: GridParts, subUnitId: string, ids: string[]): void {
+  const unitId = workbook.getId();
+  const removed = ids.map((drawingId) => ({ unitId, subUnitId, drawingId }));
+  const { redo, objects } = services.get(ISheetDrawingService).getBatchRemoveOp(removed) as IDrawingJsonUndo1;
+  const params = { unitId, subUnitId, op: redo, objects, type: DrawingApplyType.REMOVE };
+  api.syncExecuteCommand(SetDrawingApplyMutation.id, params, { onlyLocal: true });
+}
+
 /** A save keeps the file's own drawings, so a change of their pictures would be lost. */
 export function lockPictures({ api }: GridParts, onRefused: () => void): void {
   api.addEvent(api.Event.BeforeCommandExecute, (event) => {

@@ -9,11 +9,14 @@ import {
 } from '@univerjs/preset-sheets-core';
 import { CommandType, type ICellData, ICommandService, type Nullable } from '@univerjs/presets';
 import { type CellAddress, type CellRange, columnLabel } from '#shared/workbook/address';
-import { CELL_TYPE, type GridWorkbook, type LoadedWorkbook } from '#shared/workbook/grid/records';
+import type { GridWorkbook, LoadedWorkbook } from '#shared/workbook/grid/records';
 import type { CellGrid, SheetCellTarget, SheetSelectionSnapshot } from '../cell-access.ts';
 import { computeInWorker } from './calculation.ts';
+import { showChineseDigits } from './chinese-digits.ts';
 import { copyResults } from './copied-results.ts';
 import { type GridParts, createGrid } from './create-grid.ts';
+import { continueMonths } from './dragged-months.ts';
+import { enterText, readEntries } from './entered-cells.ts';
 import { showFilteredRows, tellFilteredRows } from './filtered-rows.ts';
 import { watchFocus } from './focus.ts';
 import { limitSuggestionKeys } from './formula-suggestions.ts';
@@ -21,8 +24,8 @@ import { growTo } from './grow.ts';
 import { countInsertedLines } from './inserted-lines.ts';
 import { followMovedText } from './moved-text.ts';
 import { keepMovedResults } from './outside-results.ts';
-import { parseTypedNumber } from './parse-typed-number.ts';
-import { type Picture, insertPicture, lockPictures } from './pictures.ts';
+import { readPastedCells } from './pasted-cells.ts';
+import { type Picture, insertPicture, lockPictures, pictureIds, removePictures } from './pictures.ts';
 import { readRecords } from './read-records.ts';
 import { keepRemovedLines } from './removed-lines.ts';
 import { keepFormats } from './result-formats.ts';
@@ -30,7 +33,6 @@ import { raisedTextOf } from './rich-text.ts';
 import { completeSelectedLines } from './selected-lines.ts';
 import { ShiftLog, type ShiftParams } from './shift-log.ts';
 import { speakSelectedCell } from './spoken-cell.ts';
-import { readPastedNumbers, readTypedNumbers, typedCellOf } from './typed-numbers.ts';
 import { followTables } from './typed-tables.ts';
 import { showUndoneMoves } from './undone-moves.ts';
 import { isInArray, keepArraysWhole } from './whole-arrays.ts';
@@ -40,8 +42,6 @@ const COPY_SHEET = 'sheet.command.copy-sheet';
 const COMMENT_ENTRY = 'zarn-sheet-comment-menu-item';
 /** A calculation that reports no progress for so long has failed, and a save stores the old results. */
 const MAX_CALCULATION_PAUSE_MS = 60_000;
-/** As a number, these would lose their leading zeros or last digits. */
-const DIGITS_AS_TEXT = /^(?:0\d+|\d{16,})$/;
 
 /** Tells the agent that 10⁵ isn't 105. */
 const textOf = (cell: { getCellData(): Nullable<ICellData>; getDisplayValue(): string }) =>
@@ -55,6 +55,8 @@ export interface GridHooks {
   onPictureRefused(): void;
   /** Tells that cells can't move because a filter hides rows there. */
   onMoveRefused(): void;
+  /** Tells that rows or columns were inserted, deleted or moved, so that addresses mean other cells. */
+  onShift(): void;
   /** Tells that only a part of an array formula's range would have changed. */
   onArrayRefused(): void;
   /** Tells that a calculation didn't end, so some results are those from before the change. */
@@ -97,7 +99,9 @@ export class SheetGrid implements CellGrid {
       if (id === SetTriggerFormulaCalculationStartMutation.id) this.#isOutdated = true;
       // Computed results and the chart pictures are marked as local.
       if (!CHANGE.test(id) || options?.onlyLocal) return;
+      const { shifts } = this;
       this.#recordShift(id, params as ShiftParams);
+      if (this.shifts !== shifts) hooks.onShift();
       this.#expectResults();
       hooks.onChange();
     });
@@ -128,8 +132,10 @@ export class SheetGrid implements CellGrid {
     keepArraysWhole(this.#parts, () => hooks.onArrayRefused());
     copyResults(this.#parts);
     limitSuggestionKeys(this.#parts);
-    readTypedNumbers(this.#parts);
-    readPastedNumbers(this.#parts);
+    readEntries(this.#parts);
+    readPastedCells(this.#parts);
+    continueMonths(this.#parts);
+    showChineseDigits(this.#parts);
     countInsertedLines(this.#parts, followTables(this.#parts, records.tables, this.#shifts));
     lockPictures(this.#parts, () => hooks.onPictureRefused());
     if (hooks.onComment) this.#addCommentEntry(hooks.onComment);
@@ -183,18 +189,9 @@ export class SheetGrid implements CellGrid {
     return isInArray(this.#parts, this.#parts.workbook.getSheets()[order]!.getSheetId(), row, column);
   }
 
-  /** Reads the text as if it were typed, so it can be a number or a formula. */
+  /** Enters the text as if it were typed, except that one such as "0012" keeps its zeros. */
   setValue(target: SheetCellTarget, text: string): void {
-    const cell = this.#cell(target);
-    const old = typedCellOf(cell, this.#parts);
-    const content = { f: null, si: null, p: null };
-    if (!text) return void cell.setValue({ ...content, v: null, t: null });
-    if (DIGITS_AS_TEXT.test(text) || old.format === '@')
-      return void cell.setValue({ ...content, v: text, t: CELL_TYPE.forcedText });
-    const number = parseTypedNumber(text, old);
-    if (!number) return void cell.setValue(text);
-    const style = number.pattern ? { s: { n: { pattern: number.pattern } } } : {};
-    cell.setValue({ ...content, v: number.v, t: CELL_TYPE.number, ...style });
+    enterText(this.#parts, this.#cell(target), /^0\d+$/.test(text) ? `'${text}` : text);
   }
 
   /** Whether the cell is used or near a used one. */
@@ -228,6 +225,14 @@ export class SheetGrid implements CellGrid {
 
   insertPicture(sheetId: string, picture: Picture): Promise<void> {
     return insertPicture(this.#parts, sheetId, picture);
+  }
+
+  pictureIds(sheetId: string): string[] {
+    return pictureIds(this.#parts, sheetId);
+  }
+
+  removePictures(sheetId: string, ids: string[]): void {
+    if (ids.length > 0) removePictures(this.#parts, sheetId, ids);
   }
 
   /** Enters what is being typed into its cell. */
