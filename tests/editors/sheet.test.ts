@@ -591,17 +591,20 @@ test('account numbers, rates, hours and long decimals are read alike when typed,
   await editor.select('D5');
   await paste(texts[3]!);
   await editor.select('D6');
-  // The second cell is blank, and the first one stays a text, as its format says.
-  await paste(`<table><tr><td style="mso-number-format:'\\@'">0012</td><td></td></tr></table>`, 'text/html');
-  await editor.type('F6', '=100-E6');
+  // The second cell is blank, and the others are what their formats say.
+  const cells = `<td style="mso-number-format:'\\@'">0012</td><td></td><td sdval="1.255" sdnum="2052;0;0%">126%</td>`;
+  await paste(`<table><tr>${cells}</tr></table>`, 'text/html');
+  await editor.select('B1');
+  await paste('15');
+  await editor.type('G6', '=100-E6');
   await save();
 
   const cell = await cellsOnDisk('录入.xlsx');
   const valuesOf = (...addresses: string[]) => addresses.map((address) => cell(address)?.value);
-  expect(valuesOf('A1', 'B1', 'C1')).toEqual(['110101199003070012', 0.13, 7.104_166_666_666_67]);
+  expect(valuesOf('A1', 'B1', 'C1')).toEqual(['110101199003070012', 0.15, 7.104_166_666_666_67]);
   const values = ['0012', 0.13, 7.104_166_666_666_67, '6225881234567891', 1234.56];
   for (const row of [2, 3, 4]) expect(valuesOf(...Array.from('ABCDE', (column) => column + row))).toEqual(values);
-  expect(valuesOf('D5', 'D6', 'E6', 'F6')).toEqual(['6225881234567891', '0012', undefined, 100]);
+  expect(valuesOf('D5', 'D6', 'E6', 'F6', 'G6')).toEqual(['6225881234567891', '0012', undefined, 1.255, 100]);
 });
 
 test('cells arrive in another workbook as they are, without formulas that would name its sheets', async () => {

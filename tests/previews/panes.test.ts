@@ -356,8 +356,11 @@ const TABLE = [
 ];
 const TABLE_FILES: [string, string | Buffer][] = [
   ['地区.docx', docxOf(`<w:tbl>${TABLE.map((row) => `<w:tr>${cells(row)}</w:tr>`).join('')}</w:tbl>`)],
-  // Nothing tells whether "华南" lacks its amount or its remark.
-  ['地区.pdf', pdfOf([[...TABLE.map((row) => row.join('      ')), '华南      待定'].join('\n')])],
+  // The first of these rows lacks its remark, and the second one its amount.
+  [
+    '地区.pdf',
+    pdfOf([[...TABLE.map((row) => row.join('      ')), '华南      待定', '华北                最低'].join('\n')]),
+  ],
 ];
 
 test.each(TABLE_FILES)('the cells of a table in %s are copied beside each other', async (name, content) => {
@@ -365,7 +368,9 @@ test.each(TABLE_FILES)('the cells of a table in %s are copied beside each other'
   await files.preview.getByText('地区').click();
   await page.keyboard.press('Control+a');
   const expected = TABLE.map((row) => row.join('\t')).join('\n');
-  expect((await copiedText(page)).trim()).toBe(name.endsWith('.pdf') ? `${expected}\n华南 待定` : expected);
+  expect((await copiedText(page)).trim()).toBe(
+    name.endsWith('.pdf') ? `${expected}\n华南\t待定\n华北\t\t最低` : expected,
+  );
 });
 
 test.each(LONG_FILES)('%s stays where its reader is while the file grows', async (name, contentOf, selector) => {

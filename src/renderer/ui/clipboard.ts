@@ -12,7 +12,8 @@ export function setCellNumber(cell: HTMLElement, { value, format }: { value: num
 
 /** Whether a spreadsheet program would remove leading zeros, round a card number or take "1-2" for a date. */
 export function isChangedBySpreadsheets(text: string): boolean {
-  return /^(0\d+|\d{12,}|\d{1,2}[-/]\d{1,2})$/.test(text);
+  // Payment services pad account numbers with a tab.
+  return /^(0\d+|\d{12,}|\d{1,2}[-/]\d{1,2})$/.test(text.trim());
 }
 
 /** `html` is what documents and mails get. Rejects with a user-facing error if copying fails. */

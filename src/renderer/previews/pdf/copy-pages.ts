@@ -38,13 +38,13 @@ function selectedText(page: Element, range: Range): string | undefined {
   if (isEnd) part.setEnd(range.endContainer, range.endOffset);
   const content = part.cloneContents();
   for (const lineBreak of content.querySelectorAll('br')) lineBreak.replaceWith('\n');
-  for (const gap of content.querySelectorAll('[data-cell-gap]')) gap.replaceWith('\t');
+  for (const gap of content.querySelectorAll<HTMLElement>('[data-cell-gap]')) gap.replaceWith(gap.dataset.cellGap!);
   return content.textContent;
 }
 
 async function pageText(pdf: PDFDocumentProxy, number: number): Promise<string> {
   const content = await (await pdf.getPage(number)).getTextContent();
   const gaps = findCellGaps(content);
-  const read = (item: TextItem) => (gaps.has(item) ? '\t' : item.str) + (item.hasEOL ? '\n' : '');
+  const read = (item: TextItem) => (gaps.get(item) || item.str) + (item.hasEOL ? '\n' : '');
   return content.items.map((item) => ('str' in item ? read(item) : '')).join('');
 }

@@ -43,7 +43,7 @@ export async function drawPage(
   layer.className = 'pdf-text-layer';
   const gaps = findCellGaps(content);
   const pieces = content.items.flatMap(
-    (item) => ('str' in item && appendTextLayerSpan(layer, item, viewport, gaps.has(item))) || [],
+    (item) => ('str' in item && appendTextLayerSpan(layer, item, viewport, gaps.get(item))) || [],
   );
   element.append(layer);
   pdfTextHitTests.set(canvas, (x, y) => lineAt(pieces, x, y));
@@ -62,7 +62,7 @@ function appendTextLayerSpan(
   layer: HTMLElement,
   item: TextItem,
   viewport: PageViewport,
-  isCellGap: boolean,
+  tabs: string | undefined,
 ): TextBox | undefined {
   const [a = 0, b = 0, c = 0, d = 0, left = 0, baseline = 0]: number[] = Util.transform(
     viewport.transform,
@@ -74,7 +74,7 @@ function appendTextLayerSpan(
   const width = item.width * viewport.scale;
   const span = document.createElement('span');
   span.textContent = item.str;
-  span.toggleAttribute('data-cell-gap', isCellGap);
+  if (tabs) span.dataset.cellGap = tabs;
   span.style.cssText = `left: ${left}px; top: ${baseline - height}px; font-size: ${height}px`;
   if (angle !== 0) span.style.transform = `rotate(${angle}rad)`;
   else if (width > 0) {

@@ -31,10 +31,10 @@ export function lineAt(pieces: readonly TextBox[], x: number, y: number): TextBo
 }
 
 /**
- * Finds the blanks between the cells of a table, which become tabs when copied. Rows with fewer cells than others have
- * none, because nothing tells which cell is empty.
+ * Finds the blanks between the cells of a table, which become tabs when copied, and the tabs of each. The rows with the
+ * most cells show where the columns end, so that blank cells in other rows get tabs, too.
  */
-export function findCellGaps({ items }: TextContent): Set<unknown> {
+export function findCellGaps({ items }: TextContent): Map<unknown, string> {
   const lines: TextItem[][] = [[]];
   for (const item of items) {
     if (!('str' in item)) continue;
@@ -43,6 +43,16 @@ export function findCellGaps({ items }: TextContent): Set<unknown> {
     if (item.str === ' ' && item.width > Math.hypot(c!, d!)) lines.at(-1)!.push(item);
     if (item.hasEOL) lines.push([]);
   }
+  const startOf = ({ transform }: TextItem) => Number(transform[4]);
+  const endOf = (item: TextItem) => startOf(item) + item.width;
   const most = lines.reduce((count, { length }) => Math.max(count, length), 0);
-  return new Set(lines.filter(({ length }) => length === most).flat());
+  const full = lines.filter(({ length }) => length === most);
+  const columnEnds = Array.from({ length: most }, (_, column) => {
+    const gaps = full.map((line) => line[column]!);
+    return (Math.max(...gaps.map(startOf)) + Math.min(...gaps.map(endOf))) / 2;
+  });
+  const tabsOf = (gap: TextItem) => columnEnds.filter((end) => end > startOf(gap) && end < endOf(gap)).length;
+  return new Map(
+    lines.flatMap((line) => line.map((gap) => [gap, '\t'.repeat(line.length === most ? 1 : tabsOf(gap))] as const)),
+  );
 }

@@ -26,23 +26,26 @@ export function formatAsTyped(format: string, typed: string): string {
 
 const fullYear = (year: string) => (Number(year) < 30 ? `20${year}` : `19${year}`);
 
-/** Stands before a pasted text that stays one, such as the number of an account. */
-export const TEXT_MARK = '\u0001';
+/** Matches a pasted text that comes with its format. In a cell with another one, it would mean something else. */
+export const FORMATTED = /^\u0001([^\u0001]*)\u0001(.*)$/;
+export const withFormat = (format: string, text: string) => `\u0001${format}\u0001${text}`;
 
 const FORMAT = /mso-number-format:\s*["']?([^;"'}>]*)/i;
 const FORMAT_OF_CLASS = new RegExp(String.raw`\.([\w-]+)\s*\{[^{}]*?${FORMAT.source}`, 'gi');
 const CELL = /(<t[dh]\b[^>]*>(?:\s*<(?:span|font|p|b)\b[^>]*>)*)([^<>]+)(?=(?:<\/(?:span|font|p|b)>\s*)*<\/t[dh]>)/gi;
 
 /**
- * Office programs copy along the formats of cells. The grid would take texts that have one for numbers, and the month of
- * a date for the day, unless it is shown after the day.
+ * Office programs copy along the formats of cells, and some also the numbers of which the cells show only a part. The grid
+ * would take texts for numbers, and the month of a date for the day, unless it is shown after the day.
  */
 export function toGridHtml(html: string): string {
-  if (!html.includes('mso-number-format')) return html;
+  if (!/mso-number-format|sdval/.test(html)) return html;
   const formats = new Map(Array.from(html.matchAll(FORMAT_OF_CLASS), ([, name = '', format]) => [name, format]));
   return html.replaceAll(CELL, (whole, tag: string, text: string) => {
+    const [, number] = /\ssdval="([^"]+)"/.exec(tag) ?? [];
+    if (number) return tag + withFormat(/\ssdnum="[^;"]*;[^;"]*;([^"<]*)"/.exec(tag)?.[1] ?? '', number);
     const format = FORMAT.exec(tag)?.[1] ?? formats.get(/\sclass=["']?([\w-]+)/i.exec(tag)?.[1] ?? '') ?? '';
-    if (/^\\?@/.test(format)) return tag + TEXT_MARK + text;
+    if (/^\\?@/.test(format)) return tag + withFormat('@', text);
     if (/\bd{1,2}[\\/-]+m/i.test(format)) return whole;
     const readable = toGridText(text);
     return readable !== text.trim() && getNumfmtParseValueFilter(readable) ? tag + readable : whole;

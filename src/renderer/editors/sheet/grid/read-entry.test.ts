@@ -1,6 +1,6 @@
 import { DateSystem } from '@univerjs/presets';
 import { expect, test } from 'vitest';
-import { TEXT_MARK, toGridHtml } from './grid-text.ts';
+import { toGridHtml, withFormat } from './grid-text.ts';
 import { readEntry } from './read-entry.ts';
 
 test.each([
@@ -50,11 +50,13 @@ test.each([
   expect(readEntry(text, cell)).toEqual(number);
 });
 
-test('of cells with a format, texts are marked and dates keep their day', () => {
+test('of cells with a format, texts stay texts, numbers are whole, and dates keep their day', () => {
   const styles = String.raw`<style>.xl1 {color:black; mso-number-format:"\@";} .xl2 {mso-number-format:"m\/d\/yyyy";} .xl3 {mso-number-format:"dd\/mm\/yyyy";}</style>`;
   const row = (id: string, date: string) =>
     `${styles}<td class=xl1>${id}</td><td class="xl2"><b>${date}</b></td><td class=xl3>03/01/2026</td><td>12</td>`;
-  expect(toGridHtml(row('0012', '1/3/2026'))).toBe(row(`${TEXT_MARK}0012`, '2026/1/3'));
-  expect(toGridHtml(`<td style="mso-number-format:'\\@'">1-2</td>`)).toContain(`>${TEXT_MARK}1-2<`);
+  expect(toGridHtml(row('0012', '1/3/2026'))).toBe(row(withFormat('@', '0012'), '2026/1/3'));
+  expect(toGridHtml(`<td style="mso-number-format:'\\@'">1-2</td>`)).toContain(withFormat('@', '1-2'));
+  const number = '<td sdval="1234567" sdnum="2052;0;#,##0,">1,235</td>';
+  expect(toGridHtml(number)).toBe(number.replace('1,235', withFormat('#,##0,', '1234567')));
   expect(toGridHtml('<td>1/3/2026</td>')).toBe('<td>1/3/2026</td>');
 });
