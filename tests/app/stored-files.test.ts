@@ -63,6 +63,7 @@ const USER_FILES: Record<string, unknown> = {
   'topic-marks.json': keptRecord({ isReported: true }),
   'ui-prefs.json': { lastDirectory: KEPT },
   'unfinished-reports.json': { turns: [] },
+  'unsaved-documents.json': [KEPT],
   'unsent-texts.json': { [KEPT]: { text: '' } },
   'workspaces.json': [{ id: 'ws-kept', name: KEPT, hostPath: '/none', runtimePath: '/none' }],
   'rezuvevoviz/zarn-expert-repo.json': { url: `http://${KEPT}` },

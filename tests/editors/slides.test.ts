@@ -1,4 +1,4 @@
-import { chmod, readFile } from 'node:fs/promises';
+import { chmod, readFile, readdir } from 'node:fs/promises';
 import { join } from 'node:path';
 import { unzipSync } from 'fflate';
 import type { Locator } from 'playwright-core';
@@ -10,8 +10,9 @@ import { recordVideo } from '../previews/record-video.ts';
 import { picture, relationship, table, textShape } from '../previews/slide-fixtures.ts';
 import { audit } from '../support/audit.ts';
 import { openMyFiles, storedDrive } from '../support/drive.ts';
-import { computer, page, setUpJourney } from '../support/journey.ts';
+import { computer, page, setUpJourney, startApp } from '../support/journey.ts';
 import { approve, ask, signIn, startTask } from '../support/person.ts';
+import { processesOf } from '../support/processes.ts';
 import { DOCK_CLI, dockCli, dockTabId, skillEnvironment } from '../tools/skill-client.ts';
 import { HEADER_STYLE, LINE, PNG, deckOf, partOf, richTextBox, withHidden, withParts } from './slide-deck.ts';
 import { slideEditor } from './slide-editor.ts';
@@ -955,12 +956,30 @@ test('a task deleted on another device asks about unsaved changes, and its messa
   await page.getByTestId('composer-input').filter({ hasText: '写到一半' }).waitFor();
 });
 
-test('a page that was loaded anew says which changes are lost', async () => {
-  await (await LinkedFiles.start(page)).open('未存.pptx', DECK);
-  await editor.append(editor.element('季度总结'), '?');
-  await editor.state.getByText('未保存').waitFor();
+test('a window that has ended without a question says in the next one which changes are lost', async () => {
+  const change = async () => {
+    await (await LinkedFiles.start(page)).open('未存.pptx', DECK);
+    await editor.append(editor.element('季度总结'), '?');
+    await editor.state.getByText('未保存').waitFor();
+  };
+  const notice = () => page.getByText('「未存.pptx」里没保存的修改已丢失');
+  await change();
   await page.reload();
-  await page.getByText('「未存.pptx」里没保存的修改已丢失').waitFor();
+  await notice().waitFor();
+  await page.reload();
+  await page.getByTestId('composer-input').waitFor();
+  expect(await notice().count()).toBe(0);
+
+  if (process.platform !== 'linux') return;
+  await change();
+  const users = join(computer.dataDir, 'pelvoDevuDebug/users');
+  const noted = async () => readFile(join(users, (await readdir(users))[0]!, 'unsaved-documents.json'), 'utf8');
+  await expect.poll(noted).toContain('未存.pptx');
+  process.kill(computer.pid, 'SIGKILL');
+  await expect.poll(() => processesOf(computer.dir)).toEqual([]);
+  await startApp();
+  editor = slideEditor(page);
+  await notice().waitFor();
 });
 
 test('a question about changes ends with the session, so that nothing is sent for the next user', async () => {

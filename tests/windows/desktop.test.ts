@@ -67,6 +67,8 @@ interface Taskbar {
   clickBalloon(): void;
   hasIcon(): boolean;
   restart(): void;
+  /** Asks as Windows does before a shutdown. */
+  mayShutDown(): boolean;
 }
 
 /** The keys of the clicked notifications, and warnings. */
@@ -101,6 +103,9 @@ async function showTray(windows: WindowsPlatform): Promise<void> {
     const getText = user32.func(
       'intptr_t SendMessageW(intptr_t window, uint32_t message, uintptr_t length, _Out_ uint8_t *text)',
     );
+    const ask = user32.func(
+      'intptr_t SendMessageW(intptr_t window, uint32_t message, uintptr_t wParam, intptr_t lParam)',
+    );
     const registerMessage = user32.func('uint32_t RegisterWindowMessageW(str16 name)');
     const changeIcon = koffi.load('shell32.dll').func('int Shell_NotifyIconW(uint32_t action, uint8_t *data)');
     const owner = () => findWindow('PelvoDevuTray', null) as number;
@@ -123,6 +128,7 @@ async function showTray(windows: WindowsPlatform): Promise<void> {
         changeIcon(2, icon());
         post(owner(), registerMessage('TaskbarCreated'), 0, 0);
       },
+      mayShutDown: () => ask(owner(), 0x11, 0, 0) !== 0,
     };
     Object.assign(globalThis, { clicks: clicked, presence: shown, taskbar: commands });
   }, iconPath);
@@ -164,6 +170,17 @@ test('the tray icon comes back after a restart of the taskbar or a crash of its 
     await expect.poll(() => windows.evaluate(() => clicks), PATIENT).toEqual(warnings);
   }
   expect(await windows.evaluate(() => presence.hasTray())).toBe(false);
+});
+
+test('Windows may not shut down without a question while there are unsaved changes', async () => {
+  const windows = await startPlatform();
+  await showTray(windows);
+  const mayShutDown = () => windows.evaluate(() => taskbar.mayShutDown());
+  expect(await mayShutDown()).toBe(true);
+  await windows.evaluate(() => presence.askBeforeShutdown(true));
+  await expect.poll(mayShutDown, PATIENT).toBe(false);
+  await windows.evaluate(() => presence.askBeforeShutdown(false));
+  await expect.poll(mayShutDown, PATIENT).toBe(true);
 });
 
 test('the tray icon appears as soon as a busy taskbar accepts it', async () => {

@@ -270,7 +270,7 @@ export async function createFeatures(deps: FeaturesDeps) {
   const updates = createUpdates({ ...cloud, installDir, accessZone });
   const feedback = createFeedback({ ...cloud, uid: () => users.activeUser()?.uid ?? '' });
   const window = createDesktopFeature(desktop, [feedback.complainPartition]);
-  const app = createApp({ ...common, launch, prefs, accessZone: runtime.accessZone, requestQuit: desktop.requestQuit });
+  const app = createApp({ ...common, launch, prefs, accessZone: runtime.accessZone, requestQuit: desktop.quit });
   const tracking = createTracking({ ...cloud, shell, prefs });
   const migration = new MultiUserMigration(dataDir, log);
   const auth = createAuthHandlers({ ...account, log, migration, users });

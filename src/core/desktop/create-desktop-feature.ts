@@ -5,11 +5,11 @@ import type { Desktop } from './window/desktop.ts';
 
 /** The desktop itself opens before the features exist and closes before them, so this only adds its handlers. */
 export function createDesktopFeature(
-  { shell, handlers, userArea, notifications, prefs }: Desktop,
+  { shell, handlers, userAreas, notifications, prefs }: Desktop,
   partitions: EmbeddedPartition[],
 ) {
   return {
     handlers: { window: handlers, embedded: createEmbeddedHandlers(shell.embedded, partitions) },
-    userAreas: [userArea, notifications, prefs],
+    userAreas: [...userAreas, notifications, prefs],
   } satisfies Feature;
 }

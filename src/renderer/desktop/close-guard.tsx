@@ -64,7 +64,6 @@ function useEndsTasks(): boolean {
  * leaves queued messages waiting, or quits the application while a task runs. Closing to the tray ends the page too.
  */
 export function CloseGuard() {
-  useLostChanges();
   const hasUnsaved = useUnsavedTabs((tabs) => Object.keys(tabs).length > 0);
   const hasTransfers = useUploadTaskStore(isTransferring);
   const isSending = useAppStore((state) => state.lacksSavedTexts || hasUnsentTask(state) || hasQueue(state));
@@ -74,6 +73,7 @@ export function CloseGuard() {
   /** Stays until the user has decided, even if the work ends meanwhile: a task that has just started must not be quit. */
   const [interruption, setInterruption] = useState('');
   const [isClosing, setClosing] = useState(false);
+  useLostChanges(isClosing);
 
   const ask = useEffectEvent((requested: LeaveRequest) => {
     const effect = endsTasks ? 'quit' : requested;

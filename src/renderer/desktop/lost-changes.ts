@@ -1,27 +1,24 @@
 import { useEffect } from 'react';
-import { useToastStore } from '../store/index.ts';
-import { readStored, writeStored } from '../store/page-storage.ts';
+import { useShallow } from 'zustand/react/shallow';
+import { zarn } from '../bridge/zarn.ts';
+import { useAuthStore, useToastStore } from '../store/index.ts';
 import { useUnsavedTabs } from '../store/unsaved-tabs.ts';
 
-const KEY = 'zarn.unsaved-documents';
-
-/** Names the documents that had unsaved changes when the page was reloaded, as after running out of memory. */
-export function useLostChanges(): void {
+/** Names the documents whose changes were lost with the last window, and notes those that this one could lose. */
+export function useLostChanges(isClosing: boolean): void {
+  const isSignedIn = useAuthStore((state) => state.status?.phase === 'authenticated');
+  const unsaved = useUnsavedTabs(
+    useShallow((tabs) => Object.values(tabs).flatMap((tab) => ('save' in tab ? [tab.name] : []))),
+  );
   useEffect(() => {
-    const lost = readStored(sessionStorage, KEY);
-    if (Array.isArray(lost) && lost.length > 0) {
+    const tell = (lost: string[]) => {
       const names = lost.map((name) => `「${name}」`).join('');
-      useToastStore.getState().showLastingToast(`窗口重新载入了，${names}里没保存的修改已丢失`);
-    }
-    function noteUnsaved(): void {
-      const tabs = Object.values(useUnsavedTabs.getState());
-      writeStored(
-        sessionStorage,
-        KEY,
-        tabs.flatMap((tab) => ('save' in tab ? [tab.name] : [])),
-      );
-    }
-    noteUnsaved();
-    return useUnsavedTabs.subscribe(noteUnsaved);
-  }, []);
+      if (names) useToastStore.getState().showLastingToast(`窗口没有正常关闭，${names}里没保存的修改已丢失`);
+    };
+    if (isSignedIn) zarn.window.takeLostDocuments().then(tell, () => undefined);
+  }, [isSignedIn]);
+  useEffect(() => {
+    // Before it closes, the user has decided about them.
+    zarn.window.noteUnsavedDocuments(isClosing ? [] : unsaved).catch(() => undefined);
+  }, [isClosing, unsaved]);
 }

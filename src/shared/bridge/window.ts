@@ -15,6 +15,10 @@ export const window = {
   prepareCloseGuard: operation<() => Promise<boolean>>(),
   /** While set, the page can refuse a close, and quitting from the tray sends `quitRequested` instead. */
   setUnsavedChanges: operation<(hasUnsaved: boolean) => Promise<void>>(),
+  /** While there are any, a shutdown of the system asks first. */
+  noteUnsavedDocuments: operation<(names: string[]) => Promise<void>>(),
+  /** Returns once which documents had unsaved changes when the last window ended without a question. */
+  takeLostDocuments: operation<() => Promise<string[]>>(),
   /** Lets the page list the installed fonts without a question from the browser. */
   allowLocalFonts: operation<() => Promise<void>>(),
   /** Pastes into the focused field, as Ctrl+V does. The page itself may not. */

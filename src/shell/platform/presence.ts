@@ -24,6 +24,9 @@ export interface DesktopNotification {
   key: string;
 }
 
+/** What the system shows as the reason when it asks before it shuts down. */
+export const UNSAVED_CHANGES = '有没保存的修改';
+
 /** The tray icon, notifications and taskbar flashing. Features that the desktop lacks do nothing. */
 export interface DesktopPresence {
   /** Whether the tray icon is really shown, so that the user can get back to a closed window. Never rejects. */
@@ -35,6 +38,8 @@ export interface DesktopPresence {
   clearNotifications(): void;
   /** Flashes the taskbar button of the process's window until it is focused. */
   flashWindow(pid: number): void;
+  /** While on, the system asks the user before it shuts down or signs them out. */
+  askBeforeShutdown(isOn: boolean): void;
   dispose(): void;
 }
 

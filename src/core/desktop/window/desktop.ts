@@ -16,6 +16,7 @@ import { TaskNotifications } from '../notifications/task-notifications.ts';
 import { FileDialogs, type SystemDialogs } from './file-dialogs.ts';
 import { MainWindow } from './main-window.ts';
 import { UiPrefs } from './ui-prefs.ts';
+import { UnsavedDocuments } from './unsaved-documents.ts';
 
 export interface DesktopDeps extends Pick<ShellOptions, 'headless' | 'debugPort' | 'proxy'> {
   appDir: string;
@@ -31,13 +32,15 @@ export interface Desktop {
   shell: Shell;
   window: MainWindow;
   handlers: AreaHandlers<'window'>;
-  userArea: UserArea;
+  userAreas: UserArea[];
   /** To be used in place of the platform's, which may be missing. */
   dialogs: SystemDialogs;
   showSignIn(url: string, callback: string, signal: AbortSignal): Promise<string | null>;
   prefs: UiPrefs;
   notifications: TaskNotifications;
   requestQuit(): void;
+  /** For the user, who has decided about unsaved changes. */
+  quit(): void;
   /** Settles when the user quits, or closes the window while there is no tray icon. */
   closed: Promise<void>;
   dispose(): Promise<void>;
@@ -97,10 +100,12 @@ export async function openDesktop(deps: DesktopDeps): Promise<Desktop> {
     onMaximizeChanged: (isMaximized) => shell.broadcast(IPC.window.maximizeChanged, isMaximized),
   });
   bounds = () => window.normalBounds;
+  const documents = new UnsavedDocuments(log);
   let hasUnsavedChanges = false;
   shell.onPageGone(() => {
     picker.cancelPick();
     hasUnsavedChanges = false;
+    presence.askBeforeShutdown(false);
   });
 
   let requestQuit = () => {};
@@ -157,6 +162,11 @@ export async function openDesktop(deps: DesktopDeps): Promise<Desktop> {
         hasUnsavedChanges = hasUnsaved;
         if (hasUnsaved) await shell.window.allowCloseGuard();
       },
+      noteUnsavedDocuments(names) {
+        documents.note(names);
+        presence.askBeforeShutdown(names.length > 0);
+      },
+      takeLostDocuments: () => documents.takeLost(),
       allowLocalFonts: () => shell.window.allowLocalFonts(),
       paste: () => shell.window.paste(),
       finishPick: (id, paths) => picker.finishPick(id, paths),
@@ -167,22 +177,29 @@ export async function openDesktop(deps: DesktopDeps): Promise<Desktop> {
         return json;
       },
     },
-    userArea: {
-      enter: async () => undefined,
-      // The window may be closed, and open again for another user.
-      leave: async () => void (dockState = {}),
-    },
+    userAreas: [
+      {
+        enter: async () => undefined,
+        // The window may be closed, and open again for another user.
+        leave: async () => void (dockState = {}),
+      },
+      documents,
+    ],
     dialogs,
     showSignIn: (url, callback, signal) => shell.showSignIn(url, callback, signal, (popup) => window.coverWith(popup)),
     prefs,
     notifications,
     requestQuit,
+    quit() {
+      documents.note([]);
+      requestQuit();
+    },
     closed: Promise.race([shell.closed, quitRequested]),
     async dispose() {
       void notifications.leave();
       presence.dispose();
       window.dispose();
-      await prefs.close();
+      await Promise.all([prefs.close(), documents.close()]);
       await shell.dispose();
     },
   };

@@ -3,10 +3,10 @@ import { once } from 'node:events';
 import { chmod, copyFile, mkdir, mkdtemp, readdir, readFile, rm, stat, writeFile } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { dirname, join } from 'node:path';
-import { afterEach, beforeEach, describe, expect, test } from 'vitest';
+import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest';
 import { selectDirectory } from './desktop.ts';
 import { createLinuxPlatform } from './index.ts';
-import { retentionPruneCount } from './presence.ts';
+import { openPresence, retentionPruneCount } from './presence.ts';
 import { proxyFromEnvironment } from './proxy.ts';
 
 describe.runIf(process.platform === 'linux')('Linux platform', () => {
@@ -32,6 +32,23 @@ describe.runIf(process.platform === 'linux')('Linux platform', () => {
     expect(pids.map(platform.isAlive)).toEqual([false, false, false]);
     await platform.killTree(child.pid!);
     await platform.killTree(0);
+  });
+
+  test('GNOME asks before it ends the session until the changes are saved', async () => {
+    const asked = join(dir, 'asked');
+    const script = `#!/bin/sh\necho "$@" > ${asked}\ncat\nrm ${asked}\n`;
+    await writeFile(join(dir, 'gnome-session-inhibit'), script, { mode: 0o755 });
+    vi.stubEnv('PATH', `${dir}:${process.env.PATH}`);
+    const none = () => {};
+    const texts = { name: 'Pelvo', appId: '', activatorId: '', iconPath: '', dataDir: dir, launch: [], trayMenu: [] };
+    const presence = openPresence({ ...texts, log: { warn: none }, onTrayClick: none, onNotificationClick: none });
+    const question = () => readFile(asked, 'utf8').catch(() => 'none');
+    presence.askBeforeShutdown(true);
+    await expect.poll(question).toBe('--inhibit=logout --app-id=Pelvo --reason=有没保存的修改 cat\n');
+    presence.askBeforeShutdown(false);
+    await expect.poll(question).toBe('none');
+    presence.dispose();
+    vi.unstubAllEnvs();
   });
 
   test('the auto-launch entry preserves its arguments and the chosen browser', async () => {

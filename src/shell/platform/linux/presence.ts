@@ -5,6 +5,7 @@ import {
   type DesktopNotification,
   type DesktopPresence,
   type PresenceOptions,
+  UNSAVED_CHANGES,
   handlePresenceEvent,
 } from '../presence.ts';
 import { runTool, toolOutput } from '../run-tool.ts';
@@ -27,6 +28,7 @@ const SOUND = '--hint=string:sound-name:message-new-instant';
 export function openPresence(options: PresenceOptions): DesktopPresence {
   const tray = startTray(options);
   const retained: Retained[] = [];
+  let stopAsking = () => {};
 
   async function show({ title, body, key }: DesktopNotification, signal: AbortSignal): Promise<void> {
     const texts = body ? [title, escapeMarkup(body)] : [title];
@@ -64,11 +66,24 @@ export function openPresence(options: PresenceOptions): DesktopPresence {
       for (const { notification } of retained.splice(0)) notification.abort();
     },
     flashWindow: (pid) => void demandAttention(pid).catch(() => undefined),
+    askBeforeShutdown(isOn) {
+      stopAsking();
+      stopAsking = isOn ? holdSession(options.name) : () => {};
+    },
     dispose() {
+      stopAsking();
       tray.kill();
       for (const { notification } of retained) notification.abort();
     },
   };
+}
+
+/** Only GNOME asks for applications without a connection to its session manager. "cat" exits when its input closes. */
+function holdSession(name: string): () => void {
+  const reason = ['--inhibit=logout', `--app-id=${name}`, `--reason=${UNSAVED_CHANGES}`];
+  const holder = spawn('gnome-session-inhibit', [...reason, 'cat'], { stdio: ['pipe', 'ignore', 'ignore'] });
+  for (const source of [holder, holder.stdin]) source.on('error', () => undefined);
+  return () => void holder.stdin.end();
 }
 
 /** Returns how many entries to drop from the start of an oldest-first list to meet the count and age limits. */

@@ -17,6 +17,7 @@ export const NO_PRESENCE: DesktopPresence = {
   notify() {},
   clearNotifications() {},
   flashWindow() {},
+  askBeforeShutdown() {},
   dispose() {},
 };
 
@@ -27,6 +28,7 @@ export function openPresence(options: PresenceOptions, appDataDir: string): Desk
   });
   let hasTray = false;
   let restarts = 0;
+  let asksBeforeShutdown = false;
   let helper: ChildProcessWithoutNullStreams | undefined;
 
   function start(): void {
@@ -41,6 +43,7 @@ export function openPresence(options: PresenceOptions, appDataDir: string): Desk
       return failed(errorMessage(error));
     }
     helper = started;
+    send({ askBeforeShutdown: asksBeforeShutdown });
     started.on('error', (error) => failed(error.message));
     started.on('exit', (code) => {
       const hadTray = hasTray;
@@ -69,6 +72,10 @@ export function openPresence(options: PresenceOptions, appDataDir: string): Desk
     notify: (notification) => send({ notify: notification }),
     clearNotifications: () => send({ clear: true }),
     flashWindow: (pid) => send({ flash: pid }),
+    askBeforeShutdown(isOn) {
+      asksBeforeShutdown = isOn;
+      send({ askBeforeShutdown: isOn });
+    },
     dispose: () => void helper?.stdin.end(),
   };
 }

@@ -10,7 +10,12 @@ export interface TrayOptions extends WindowIdentity {
 }
 
 /** One line of JSON on the tray process's standard input. Windows are named by the process that shows them. */
-export type TrayCommand = { notify: DesktopNotification } | { clear: true } | { flash: number } | { identify: number };
+export type TrayCommand =
+  | { notify: DesktopNotification }
+  | { clear: true }
+  | { flash: number }
+  | { identify: number }
+  | { askBeforeShutdown: boolean };
 
 /** One line of JSON on standard input: the proxy script to run, and the URL to run it for. */
 export interface ProxyQuestion {

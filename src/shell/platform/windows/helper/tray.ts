@@ -1,10 +1,12 @@
 import { writeSync } from 'node:fs';
 import { errorMessage } from '#shared/lib/errors';
+import { UNSAVED_CHANGES } from '../../presence.ts';
 import { shareForeground } from '../native/foreground.ts';
 import { chooseFromMenu } from '../native/menu.ts';
 import {
   CLOSE,
   INPUT,
+  SESSION_ENDS,
   TIMER,
   TRAY,
   createMessageWindow,
@@ -14,6 +16,7 @@ import {
   stopTimer,
   taskbarCreated,
 } from '../native/message-window.ts';
+import { hearOfSessionEndFirst, setShutdownBlockReason } from '../native/session-end.ts';
 import { flashButton, setWindowIdentity } from '../native/taskbar.ts';
 import { TRAY_EVENTS, TrayIcon } from '../native/tray-icon.ts';
 import { listMainWindows } from '../native/windows.ts';
@@ -40,6 +43,7 @@ export function runTray(options: TrayOptions): void {
     stopTimer(window, ICON_TIMER);
     report('ready');
   };
+  let asksBeforeShutdown = false;
   const showNextBalloon = () => {
     stopTimer(window, BALLOON_TIMER);
     balloons.next();
@@ -48,6 +52,10 @@ export function runTray(options: TrayOptions): void {
   function execute(command: TrayCommand): void {
     if ('notify' in command) return balloons.add(command.notify);
     if ('clear' in command) return balloons.clear();
+    if ('askBeforeShutdown' in command) {
+      asksBeforeShutdown = command.askBeforeShutdown;
+      return setShutdownBlockReason(window, asksBeforeShutdown ? UNSAVED_CHANGES : undefined);
+    }
     const mainWindow = listMainWindows().get('flash' in command ? command.flash : command.identify);
     if (!mainWindow) return;
     if ('flash' in command) flashButton(mainWindow);
@@ -75,15 +83,20 @@ export function runTray(options: TrayOptions): void {
 
   const window = createMessageWindow(
     'PelvoDevuTray',
+    // Windows names it when it asks before a shutdown.
+    options.name,
     {
       [TRAY]: handleTray,
       [INPUT]: () => takeLines().forEach((line) => execute(JSON.parse(line) as TrayCommand)),
       [TIMER]: (id) => (id === ICON_TIMER ? showIcon() : showNextBalloon()),
       [taskbarCreated()]: showIcon,
+      // 0 refuses it.
+      [SESSION_ENDS]: () => (asksBeforeShutdown ? 0 : 1),
       [CLOSE]: endMessages,
     },
     (error) => writeSync(2, `${errorMessage(error)}\n`),
   );
+  hearOfSessionEndFirst();
   const icon = new TrayIcon({ ...options, window, message: TRAY });
   const balloons = new Balloons((texts) => {
     icon.showBalloon(texts);

@@ -40,7 +40,7 @@ const POPUP = 0x80000000;
 const PER_MONITOR_V2 = -4;
 
 /** Messages of Windows, and our own from 0x8000. */
-export const [CLOSE, TIMER, TRAY, INPUT] = [0x10, 0x113, 0x8000, 0x8001];
+export const [CLOSE, SESSION_ENDS, TIMER, TRAY, INPUT] = [0x10, 0x11, 0x113, 0x8000, 0x8001];
 /** Sent to all windows when the taskbar has started, also after a crash. It has lost all icons. */
 export const taskbarCreated = () => user32.RegisterWindowMessageW('TaskbarCreated') as number;
 
@@ -49,12 +49,13 @@ export function disableScaling(): void {
   user32.SetThreadDpiAwarenessContext(PER_MONITOR_V2);
 }
 
-/** What to do for each message. Windows handles the others. */
-export type MessageHandlers = Record<number, (wParam: number, lParam: number) => void>;
+/** What to do for each message, and its reply if that isn't 0. Windows handles the others. */
+export type MessageHandlers = Record<number, (wParam: number, lParam: number) => number | void>;
 
 /** Creates an invisible window, which receives messages during `runMessages`, and returns its handle. */
 export function createMessageWindow(
   name: string,
+  title: string,
   handlers: MessageHandlers,
   onError: (error: unknown) => void,
 ): number {
@@ -63,17 +64,17 @@ export function createMessageWindow(
     const handle = handlers[message];
     if (!handle) return user32.DefWindowProcW(window, message, wParam, lParam) as number;
     try {
-      handle(wParam, lParam);
+      return handle(wParam, lParam) ?? 0;
     } catch (error) {
       onError(error);
+      return 0;
     }
-    return 0;
   };
   const type = koffi.proto('intptr_t (intptr_t window, uint32_t message, uintptr_t wParam, intptr_t lParam)');
   const procedure = koffi.register(receive, koffi.pointer(type));
   const { RegisterClassExW } = user32;
   RegisterClassExW({ size: koffi.sizeof('WindowClass'), procedure, name });
-  const window = user32.CreateWindowExW(0, name, name, POPUP, 0, 0, 0, 0, 0, 0, 0, null) as number;
+  const window = user32.CreateWindowExW(0, name, title, POPUP, 0, 0, 0, 0, 0, 0, 0, null) as number;
   if (!window) throw new Error('这台电脑不能显示窗口');
   return window;
 }
