@@ -73,6 +73,16 @@ test('a page from disk loads local files, but nothing from a network share', asy
   await vi.waitFor(() => expect(refused()).toContain('file://host/page.html'), options);
 });
 
+test('a page that a local file has made still counts as that file', async () => {
+  const { dir, browser, navigate } = await openPage();
+  const file = join(dir, 'salaries.html');
+  await writeFile(file, `<script>onload = () => (location = URL.createObjectURL(new Blob(['9000'])))</script>`);
+  const page = await vi.waitUntil(() => browser.pageById(1), options);
+  navigate(pathToFileURL(file).href);
+  await vi.waitFor(() => expect(page.url()).toMatch(/^blob:/), options);
+  expect(page.localFiles()).toContain(pathToFileURL(file).href);
+});
+
 test("what the agent opens, and a page from disk, keep to the agent's limits", async () => {
   const { dir, browser, events, navigate } = await openPage();
   const visited: string[] = [];
