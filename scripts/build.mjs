@@ -98,7 +98,10 @@ export async function build({ flavor = 'debug' } = {}) {
       define: node.define,
     }),
   ]);
-  if (flavor === 'debug') writeFileSync(digestFile, sources);
+  if (flavor === 'debug') return writeFileSync(digestFile, sources);
+  if (process.platform !== 'win32') return;
+  const { makeWindowsProgram } = await import('./windows-program.mjs');
+  await makeWindowsProgram(process.execPath, buildDir);
 }
 
 /** Every skill is installed on its own, so each client gets a copy of what they share. */

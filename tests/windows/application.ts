@@ -1,13 +1,15 @@
-import type { ChildProcess } from 'node:child_process';
+import { type ChildProcess, execFile } from 'node:child_process';
 import { once } from 'node:events';
 import { cp, readFile, rm, symlink, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
+import { promisify } from 'node:util';
 import { type Page, chromium } from 'playwright-core';
 import { delay } from '#shared/lib/async';
 import type { Wine } from './wine.ts';
 
 const ROOT = join(import.meta.dirname, '../..');
 const APP = 'C:\\my app';
+const PROGRAM = `${APP}\\build\\PelvoDevu.exe`;
 /** Wine rejects the socket options behind this call, which `fetch` makes for every connection. */
 const NO_KEEP_ALIVE = "require('net').Socket.prototype.setKeepAlive = function () { return this; };\n";
 
@@ -31,20 +33,36 @@ export interface WindowsApplication {
   quit(): Promise<number>;
 }
 
-/** Starts the application as `npm start` does. */
-export function launchApplication(wine: Wine, env: NodeJS.ProcessEnv): ChildProcess {
-  return wine.start(['C:\\node\\node.exe', `${APP}\\build\\dev\\start.js`], env);
+/** Adds the program with which a release starts, made of the Windows installation's Node. */
+export async function addReleaseProgram(wine: Wine): Promise<void> {
+  const script = join(ROOT, 'scripts/windows-program.mjs');
+  const [node, folder] = ['C:\\node\\node.exe', `${APP}\\build`].map((path) => wine.linuxPath(path));
+  await promisify(execFile)(process.execPath, [script, node!, folder!]);
 }
 
-/** Starts the application as `npm start` does, and attaches to its window. `appData` is where it keeps its data. */
+type Launch = (wine: Wine, env: NodeJS.ProcessEnv) => ChildProcess;
+
+/** Starts the application as `npm start` does. */
+export const launchApplication: Launch = (wine, env) =>
+  wine.start(['C:\\node\\node.exe', `${APP}\\build\\dev\\start.js`], env);
+
+/** The same, with the program of a release. */
+export const launchWithOwnProgram: Launch = (wine, env) => wine.start([PROGRAM, `${APP}\\build\\dev\\start.js`], env);
+
+/** Starts a release as Windows does, with the services of the last `npm start`, which no longer answer. */
+export const launchRelease: Launch = (wine, env) =>
+  wine.start([PROGRAM], { ZARN_RESOURCES_DIR: `${APP}\\.dev\\resources`, ...env });
+
+/** Starts the application and attaches to its window. `appData` is where it keeps its data. */
 export async function startApplication(
   wine: Wine,
   appData: string,
   env: NodeJS.ProcessEnv,
+  launch = launchApplication,
 ): Promise<WindowsApplication> {
   const portFile = wine.linuxPath(`${appData}\\pelvoDevuDebug\\browser\\DevToolsActivePort`);
   await rm(portFile, { force: true });
-  const child = launchApplication(wine, {
+  const child = launch(wine, {
     ZARN_HEADLESS: '1',
     ZARN_DEBUG_PORT: '0',
     ZARN_BROWSER: 'C:\\stubs\\browser.exe',

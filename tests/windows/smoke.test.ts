@@ -1,18 +1,28 @@
 // Runs the core, the agent and the development cloud as Windows processes under Wine. The browser runs on Linux.
 import { once } from 'node:events';
 import { existsSync } from 'node:fs';
-import { readdir, writeFile } from 'node:fs/promises';
+import { readFile, readdir, writeFile } from 'node:fs/promises';
 import { basename } from 'node:path';
 import type { Page } from 'playwright-core';
 import { expect, onTestFinished, test, vi } from 'vitest';
 import { approve, ask, connectWordCount, headline, signIn, startTask } from '../support/person.ts';
 import { Screen, canShowWindows } from '../support/screen.ts';
-import { installApplication, launchApplication, startApplication } from './application.ts';
+import {
+  addReleaseProgram,
+  installApplication,
+  launchApplication,
+  launchRelease,
+  launchWithOwnProgram,
+  startApplication,
+} from './application.ts';
 import { type BrowserRelay, startBrowserRelay } from './browser-relay.ts';
 import { setUpWine, wine } from './set-up.ts';
-import { APP_DATA, DOCUMENTS } from './wine.ts';
+import { APP_DATA, DOCUMENTS, NODE_VERSION } from './wine.ts';
 
 const SECRETS_KEY = 'HKCU\\Software\\ZarnDesktopDebug';
+
+/** A release's program is made with the same version of Node as it contains. */
+const canMakeProgram = process.versions.node === NODE_VERSION;
 
 const REPORT = `${'华东区第三季度经营分析与下季度计划修订稿'.repeat(3)}.md`;
 
@@ -58,8 +68,9 @@ async function workAndRestart(
   documents: string,
   env: NodeJS.ProcessEnv = {},
   workFurther?: (page: Page) => Promise<void>,
+  launch = launchApplication,
 ): Promise<void> {
-  const start = () => startApplication(wine, appData, { ...env, BROWSER_RELAY_PORT: String(relay.port) });
+  const start = () => startApplication(wine, appData, { ...env, BROWSER_RELAY_PORT: String(relay.port) }, launch);
   const left = () => [...wine.programs().map(({ command }) => command), ...[...relay.browsers].map(() => 'browser')];
 
   const first = await start();
@@ -99,8 +110,30 @@ test('works in a data folder with a space and Chinese characters, and leaves the
 });
 
 test("works in the user's own folders, with the sign-in stored in the registry", async () => {
-  await workAndRestart(APP_DATA, DOCUMENTS, {}, useShareAndDrive);
+  if (canMakeProgram) await addReleaseProgram(wine);
+  const launch = canMakeProgram ? launchWithOwnProgram : launchApplication;
+  await workAndRestart(APP_DATA, DOCUMENTS, {}, useShareAndDrive, launch);
   expect(await wine.run('reg', 'query', SECRETS_KEY)).toBe(0);
+});
+
+test.runIf(canMakeProgram)("Windows starts a release by the release's own program alone", async () => {
+  const program = 'C:\\my app\\build\\PelvoDevu.exe';
+  const env = { BROWSER_RELAY_PORT: String(relay.port) };
+  const { page, quit } = await startApplication(wine, APP_DATA, env, launchRelease);
+  await page.getByRole('button', { name: '新建任务' }).waitFor();
+  expect(await page.evaluate('zarn.app.setAutoLaunch(true)')).toEqual({ ok: true });
+  expect(await quit()).toBe(0);
+
+  const run = 'HKCU\\Software\\Microsoft\\Windows\\CurrentVersion\\Run';
+  await wine.run('reg', 'export', run, 'C:\\run.reg');
+  const entries = await readFile(wine.linuxPath('C:\\run.reg'), 'utf16le');
+  expect(entries).toContain(`="\\"${program.replaceAll('\\', '\\\\')}\\""`);
+  const menu = `${APP_DATA}\\Microsoft\\Windows\\Start Menu\\Programs`;
+  const shortcut = await readFile(wine.linuxPath(`${menu}\\PelvoDevu.lnk`));
+  expect(shortcut.includes(program)).toBe(true);
+  expect(shortcut.includes(Buffer.from('node.exe', 'utf16le'))).toBe(false);
+  // The application keeps folders in use with such scripts.
+  expect(await wine.run(program, '-e', 'process.exit(7)')).toBe(7);
 });
 
 test.runIf(canShowWindows)('a failed start shows its reason and where the log is', async () => {

@@ -7,7 +7,7 @@ import { join } from 'node:path';
 import { type RunningProcess, processesOf } from '../support/processes.ts';
 
 const COMPILER = 'x86_64-w64-mingw32-gcc';
-const NODE_VERSION = '20.20.2';
+export const NODE_VERSION = '20.20.2';
 const STUBS = join(import.meta.dirname, 'stubs');
 const PACKAGES = join(import.meta.dirname, '../../node_modules');
 const CACHE = join(PACKAGES, '.cache/windows');

@@ -29,8 +29,8 @@ export interface Installation {
   resourcesDir: string;
   /** The directory that an update replaces. Undefined when running from source. */
   installDir?: string;
-  /** The script that shortcuts and auto-start run. */
-  launchScript: string;
+  /** The script that shortcuts and auto-start run, unless this program starts the application by itself. */
+  launchScript?: string;
   /** A checkout of the agent's sources to run instead of the installed agent. */
   runtimeSourceRoot?: string;
   /** Leaves out the background work that the application can do without, to recover from a fault in it. */
@@ -96,7 +96,7 @@ async function runApp({ installation, platform, instance, dataDir, reports }: St
     log.guard(() => network.collectSecretValuesForLogGuard());
 
     // The browser is the slowest part of startup, so launch it before loading the rest of the core.
-    const launch = [process.execPath, installation.launchScript];
+    const launch = [process.execPath, installation.launchScript ?? []].flat();
     const desktop = await openDesktop({
       appDir,
       dataDir,

@@ -33,7 +33,7 @@ import { createTracking } from './tracking.ts';
 
 export interface FeaturesDeps {
   installation: Installation;
-  /** The executable and script that launch the application. */
+  /** The program and its arguments that launch the application. */
   launch: string[];
   platform: Platform;
   dataDir: string;

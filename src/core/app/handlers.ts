@@ -14,7 +14,7 @@ interface AppDeps {
   dataDir: string;
   platform: Pick<Platform, 'openExternal' | 'autoLaunch'>;
   prefs: UiPrefs;
-  /** The executable and script that launch the application. */
+  /** The program and its arguments that launch the application. */
   launch: string[];
   accessZone: { getAccessZone(): AccessZone; setAccessZone(zone: AccessZone): Promise<void> };
   requestQuit(): void;

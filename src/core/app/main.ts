@@ -1,4 +1,5 @@
 import { dirname, isAbsolute, join, relative, resolve } from 'node:path';
+import { isSea } from 'node:sea';
 import { fileURLToPath } from 'node:url';
 import { debugSetting, isWaitingForDrive } from '#core/base';
 import { delay } from '#shared/lib/async';
@@ -39,7 +40,8 @@ try {
     appDir,
     resourcesDir: join(appDir, 'resources'),
     installDir: findInstallDir(),
-    launchScript: process.argv[1]!,
+    // A release's own program needs none.
+    launchScript: isSea() ? undefined : process.argv[1],
     isSafeMode: process.argv.includes('--safe-mode'),
     ...debugSettings(),
   });

@@ -21,7 +21,7 @@ import { UnsavedDocuments } from './unsaved-documents.ts';
 export interface DesktopDeps extends Pick<ShellOptions, 'headless' | 'debugPort' | 'proxy'> {
   appDir: string;
   dataDir: string;
-  /** The executable and script that launch the application. */
+  /** The program and its arguments that launch the application. */
   launch: string[];
   platform: Platform;
   instance: Instance;

@@ -9,7 +9,11 @@ function quoteArgument(argument: string): string {
   return `"${argument.replaceAll(/(\\*)"/g, '$1$1\\"').replace(/\\+$/, '$&$&')}"`;
 }
 
-/** Node is a console program, so Windows would open a console window for it. A headless console host shows none. */
+/**
+ * Node is a console program, so Windows would open a console window for it. A headless console host shows none, but virus
+ * scanners distrust it. A release has a program of its own, which needs neither that nor a script.
+ */
 export function withoutConsole(launch: string[]): string[] {
+  if (launch.length === 1) return launch;
   return [systemProgram('System32\\conhost.exe'), '--headless', ...launch];
 }

@@ -49,10 +49,11 @@ export async function ensureWindowsNotifyIdentity(
   writeShortcut(shortcut);
 }
 
-/** A shortcut's file contains its texts in UTF-16, and ids as bytes. */
+/** A shortcut's file contains its texts in UTF-16, and ids as bytes. Of the program it has only the folder in this form. */
 export async function isUpToDate(shortcut: Shortcut): Promise<boolean> {
   const file = await readFile(shortcut.path).catch(() => Buffer.alloc(0));
   const values = [
+    win32.dirname(shortcut.program),
     shortcut.arguments,
     shortcut.description,
     shortcut.iconPath,

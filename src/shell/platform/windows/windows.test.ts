@@ -32,18 +32,19 @@ test('a shortcut is written again only if something would change', async () => {
   const dir = await mkdtemp(join(tmpdir(), 'shortcut-'));
   const shortcut = {
     path: join(dir, 'PelvoDevu.lnk'),
-    program: 'C:\\conhost.exe',
+    program: 'C:\\Windows\\conhost.exe',
     arguments: '"--headless" "C:\\我的 Apps\\node.exe"',
     description: IDENTITY.name,
     iconPath: 'C:\\a.ico',
     properties: [['format', 26, guid(IDENTITY.activatorId)]] satisfies Property[],
   };
   expect(await isUpToDate(shortcut)).toBe(false);
-  const texts = Buffer.from([shortcut.arguments, IDENTITY.name, 'C:\\a.ico'].join('\0'), 'utf16le');
+  const texts = Buffer.from(['C:\\Windows', shortcut.arguments, IDENTITY.name, 'C:\\a.ico'].join('\0'), 'utf16le');
   const write = (id: Buffer) => writeFile(shortcut.path, Buffer.concat([Buffer.from('L'), texts, id]));
   await write(guid(IDENTITY.activatorId));
   expect(await isUpToDate(shortcut)).toBe(true);
   expect(await isUpToDate({ ...shortcut, arguments: '"D:\\node.exe"' })).toBe(false);
+  expect(await isUpToDate({ ...shortcut, program: 'C:\\PelvoDevu\\PelvoDevu.exe', arguments: '' })).toBe(false);
   expect(await isUpToDate({ ...shortcut, iconPath: 'C:\\b.ico' })).toBe(false);
   // Earlier versions wrote the id as text, which Windows doesn't understand.
   await write(Buffer.from(IDENTITY.activatorId, 'utf16le'));
