@@ -17,6 +17,8 @@ export interface ProcessEntry {
 /** Platform-specific terminal support. */
 export interface TerminalTools {
   resolveWorkspaceShell(): { program: string; args: string[] };
+  /** Returns another path of a folder that the shell can't work in, if it has one. It ends with `release`. */
+  mountFolder?(folder: string): Promise<{ path: string; release(): void } | undefined>;
   /** Reads the system's persisted PATH; empty on platforms that have none. */
   readStoredPath(): string;
   /** Common install folders of tools. They may not exist. */

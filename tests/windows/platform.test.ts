@@ -1,12 +1,13 @@
 // Calls the Windows platform's operations under Wine, one by one.
 import { existsSync } from 'node:fs';
-import { mkdir, readFile, readdir, writeFile } from 'node:fs/promises';
+import { mkdir, readFile, readdir, rm, symlink, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import type Koffi from 'koffi';
 import { expect, test } from 'vitest';
 import type { Platform } from '#shell';
 import { WindowsPlatform } from './platform/windows-platform.ts';
 import { setUpWine, wine } from './set-up.ts';
+import { DOCUMENTS } from './wine.ts';
 
 declare const removePath: (path: string) => Promise<void>;
 
@@ -208,6 +209,28 @@ test("a download gets the mark that Office's protection looks for", async () => 
     return readFileSync('C:\\报价.xlsm:Zone.Identifier', 'utf8');
   });
   expect(mark).toBe('[ZoneTransfer]\r\nZoneId=3\r\n');
+});
+
+test('a folder on a server has a drive while a terminal works in it', async () => {
+  await writeFile(wine.linuxPath(`${DOCUMENTS}\\budget.txt`), '');
+  // Wine knows the new drive, but finds its files only through a link.
+  await symlink(wine.linuxPath(DOCUMENTS), wine.linuxPath('Y:'));
+  const found = await windows.evaluate(async ({ terminal }, folder) => {
+    const { spawnSync } = process.getBuiltinModule('child_process');
+    const { program } = terminal.resolveWorkspaceShell();
+    const mounted = await terminal.mountFolder!(folder);
+    const list = () => spawnSync(program, ['/c', 'dir /b'], { cwd: mounted!.path, encoding: 'utf8' }).stdout;
+    const names = [mounted!.path, list().trim()];
+    mounted!.release();
+    const again = await terminal.mountFolder!(folder);
+    again!.release();
+    return [...names, again!.path, (await terminal.mountFolder!('C:\\node')) ?? 'none'];
+  }, DOCUMENTS);
+  expect(found).toEqual(['Y:\\', 'budget.txt', 'Y:\\', 'none']);
+  await rm(wine.linuxPath('Y:'));
+  expect((await windows.evaluate(({ terminal }, folder) => terminal.mountFolder!(folder), DOCUMENTS)) ?? 'none').toBe(
+    'none',
+  );
 });
 
 test('lists the drives, and keeps the computer awake until told otherwise', async () => {

@@ -111,6 +111,21 @@ test('opens only in existing folders and rejects writes after closing', async ()
   await expect(late).rejects.toThrow('终端已关闭');
 });
 
+test('works in the path that the platform gives to the folder, and gives it back at the end', async () => {
+  const release = vi.fn();
+  const path = join(folder, 'mounted');
+  await mkdir(path);
+  const terminal = { ...platform.terminal, mountFolder: async () => ({ path, release }) };
+  const terminals = new WorkspaceTerminal({ platform: { ...platform, terminal }, getProvidedDirs: () => [] });
+  const shell = await open(terminals);
+  expect(shell.cwd).toBe(folder);
+  terminals.write(shell.id, process.platform === 'win32' ? 'cd\r\n' : 'pwd\n');
+  await vi.waitFor(() => expect(shell.text()).toContain(path));
+  expect(release).not.toHaveBeenCalled();
+  await terminals.close(shell.id);
+  await vi.waitFor(() => expect(release).toHaveBeenCalledOnce());
+});
+
 test('falls back to pipes when pseudo-terminals are unavailable', async ({ skip }) => {
   skip(process.platform !== 'linux');
   vi.doMock('@lydell/node-pty', () => {

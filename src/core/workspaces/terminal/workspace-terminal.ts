@@ -37,14 +37,19 @@ export class WorkspaceTerminal {
     const cwd = await resolveExistingDir(folder);
     const env = await buildTerminalEnv(cwd, platform, getProvidedDirs());
     const startShell = await loadShellStarter(platform);
-    if (signal.aborted) throw closed();
+    const mounted = await platform.terminal.mountFolder?.(cwd);
+    if (signal.aborted) {
+      mounted?.release();
+      throw closed();
+    }
 
     const id = randomUUID();
     const shell = startShell(
-      { ...platform.terminal.resolveWorkspaceShell(), cwd, env },
+      { ...platform.terminal.resolveWorkspaceShell(), cwd: mounted?.path ?? cwd, env },
       {
         onData: (text) => hooks.onData(id, text),
         onExit: (exitCode) => {
+          mounted?.release();
           this.#shells.delete(id);
           hooks.onExit(id, exitCode);
         },

@@ -1,6 +1,9 @@
+import { stat } from 'node:fs/promises';
 import { homedir } from 'node:os';
 import { win32 } from 'node:path';
+import { isNetworkPath } from '#shared/files/preview-paths';
 import type { TerminalTools } from '../../platform.ts';
+import { addDrive, removeDrive } from './native/drives.ts';
 import { readText } from './native/registry.ts';
 import { hasProcessChildren, interruptProcessChildren } from './processes.ts';
 import { systemProgram } from './system-program.ts';
@@ -25,6 +28,7 @@ export function createWindowsTerminalTools(env: NodeJS.ProcessEnv): TerminalTool
       program: env.ComSpec || systemProgram('System32\\cmd.exe', env),
       args: ['/k', `${systemProgram('System32\\chcp.com', env)} 65001>nul`],
     }),
+    mountFolder,
     readStoredPath,
     wellKnownToolDirs: wellKnownToolDirs(env, homedir()),
     aliases: ALIASES,
@@ -32,6 +36,16 @@ export function createWindowsTerminalTools(env: NodeJS.ProcessEnv): TerminalTool
     hasProcessChildren,
     interruptProcessChildren,
   };
+}
+
+/** cmd.exe would stand in Windows' own folder instead of one on a server, and work there. */
+async function mountFolder(folder: string): Promise<{ path: string; release(): void } | undefined> {
+  const drive = isNetworkPath(folder) ? addDrive(folder) : undefined;
+  if (!drive) return undefined;
+  const mounted = { path: `${drive}\\`, release: () => removeDrive(drive, folder) };
+  if (await stat(mounted.path).catch(() => undefined)) return mounted;
+  mounted.release();
+  return undefined;
 }
 
 export function wellKnownToolDirs({ LOCALAPPDATA, APPDATA }: NodeJS.ProcessEnv, home: string): string[] {
