@@ -159,12 +159,19 @@ test.runIf(process.platform === 'linux')('killing a busy app leaves no processes
   await headline(page).filter({ hasText: '已完成' }).waitFor();
 });
 
-test('a question that the agent did not have yet waits in its task after a crash', async ({ skip }) => {
+test('after a crash, a question that the agent did not have and a begun answer wait in their tasks', async ({
+  skip,
+}) => {
   skip(process.platform !== 'linux');
-  await startTask(page, '迟收 60 写年度总结');
-  await headline(page).filter({ hasText: '正在提交' }).waitFor();
   const users = join(computer.dataDir, 'pelvoDevuDebug/users');
   const kept = async () => readFile(join(users, (await readdir(users))[0]!, 'unsent-texts.json'), 'utf8');
+  await startTask(page, '提问');
+  const card = page.getByTestId('ask-user-card');
+  await card.getByText('表格', { exact: true }).click();
+  await card.getByLabel('自定义回答').fill('还有图表');
+  await expect.poll(kept).toContain('还有图表');
+  await startTask(page, '迟收 60 写年度总结');
+  await headline(page).filter({ hasText: '正在提交' }).waitFor();
   // Until then it may be kept as the draft of a new task, and come back as that.
   await expect.poll(kept).toMatch(/"sending:.*写年度总结/);
   process.kill(computer.pid, 'SIGKILL');
@@ -172,6 +179,11 @@ test('a question that the agent did not have yet waits in its task after a crash
   await startApp();
   await taskRow('写年度总结').click();
   await page.getByTestId('composer-queued').filter({ hasText: '写年度总结' }).waitFor();
+  await taskRow('提问').click();
+  await page
+    .getByTestId('composer-input')
+    .filter({ hasText: /结果用什么格式？表格.*还有图表/ })
+    .waitFor();
 });
 
 test('an interrupted runtime extraction is completed on the next start', async ({ skip }) => {

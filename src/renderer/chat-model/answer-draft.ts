@@ -10,11 +10,19 @@ export interface AnswerProgress {
   drafts: Record<number, AskUserDraft>;
   /** The index of the question shown. */
   current: number;
+  conversationId: string;
+  /** What the user has answered so far, in the form of a message. */
+  text: string;
+  /** Whether it comes from an earlier window, and the question hasn't been shown since. */
+  isLeft?: true;
 }
 
 export function isAnswerProgress(value: unknown): value is AnswerProgress {
-  const { drafts, current } = (value ?? {}) as Partial<AnswerProgress>;
+  const { drafts, current, conversationId, text } = (value ?? {}) as Partial<AnswerProgress>;
   const isDraft = (draft: Partial<AskUserDraft> | null) =>
     Array.isArray(draft?.selected) && typeof draft.custom === 'string';
-  return Number.isInteger(current) && typeof drafts === 'object' && Object.values(drafts ?? {}).every(isDraft);
+  const hasTexts = typeof conversationId === 'string' && typeof text === 'string';
+  return (
+    hasTexts && Number.isInteger(current) && typeof drafts === 'object' && Object.values(drafts ?? {}).every(isDraft)
+  );
 }

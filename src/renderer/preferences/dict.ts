@@ -77,8 +77,8 @@ export const dict = {
   },
   'local.keepAwake': { 'zh-CN': '保持唤醒', 'en-US': 'Keep awake' },
   'local.keepAwake.hint': {
-    'zh-CN': '应用运行时，电脑不会自动睡眠',
-    'en-US': "The computer doesn't fall asleep while the app runs",
+    'zh-CN': '应用运行时，电脑不会自动睡眠，使用电池时除外',
+    'en-US': "The computer doesn't fall asleep while the app runs, except on battery",
   },
   'local.autoLaunch': { 'zh-CN': '开机启动', 'en-US': 'Start with the computer' },
   'local.autoLaunch.hint': {

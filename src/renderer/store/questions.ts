@@ -3,9 +3,11 @@ import type { ApprovalRequest, AskUserAnswer } from '#shared/chat/questions';
 import { errorCode, errorMessage } from '#shared/lib/errors';
 import { friendlyIpcErrorMessage } from '../bridge/errors.ts';
 import type { AnswerProgress } from '../chat-model/answer-draft.ts';
+import { EMPTY_DRAFT, joinDrafts } from '../chat-model/composer-draft.ts';
 import { answersSummonExperts } from '../chat-model/expert-questions.ts';
 import { completeAskUserTools, ensureAskUserToolRunning, fallbackRun } from '../chat-model/run-events.ts';
 import { type ChatRun, hasPendingHitlConfirmation, isRunActive, pendingApprovals } from '../chat-model/run.ts';
+import { composerDraftKey } from './composer-drafts.ts';
 import type { StoreContext } from './context.ts';
 import { without } from './records.ts';
 
@@ -81,7 +83,16 @@ export function createQuestionsSlice(context: StoreContext): QuestionsSlice {
     const ended = Object.keys(answersInProgress).filter(isOver);
     if (ended.length === 0) return;
     set({ answersInProgress: ended.reduce(without, answersInProgress) });
+    for (const { isLeft, conversationId, text } of ended.map((id) => answersInProgress[id]!)) {
+      // The application ended before the answer was sent, and the question with it.
+      if (isLeft && text) addToDraft(conversationId, text);
+    }
     saveUnsentTexts();
+  }
+
+  function addToDraft(conversationId: string, text: string): void {
+    const answers = { ...EMPTY_DRAFT, text };
+    get().updateComposerDraft(composerDraftKey(conversationId), (draft) => joinDrafts(answers, draft));
   }
 
   function logHitlRefreshFailure(type: QuestionEvent['type'], error: unknown): void {

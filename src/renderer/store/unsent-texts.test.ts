@@ -85,3 +85,21 @@ it('queues a question that the agent did not have when the application ended, bu
   core.turns.length = 0;
   expect(await queueOf()).toEqual(['还没收到', '下一件']);
 });
+
+it('puts an answer that was begun into the draft of its task if the question has ended with the application', async () => {
+  const { core, storage, state, id } = await openTask();
+  const prompt = { id: 'q', conversationId: id, status: 'pending' as const, questions: [], createdAtMs: 5 };
+  const answer = { drafts: {}, current: 0, conversationId: id, text: '预算多少？\n五万' };
+  core.prompts.push(prompt);
+  state().keepAnswer('q', answer);
+  await vi.advanceTimersByTimeAsync(1000);
+  const later = async () => (await openWindow(core, storage)).state();
+  expect((await later()).composerDrafts).toEqual({});
+  core.prompts.pop();
+  expect((await later()).composerDrafts[id]?.text).toBe(answer.text);
+
+  // One that the user has sent is no draft.
+  state().keepAnswer('q', answer);
+  await state().refreshAskUser();
+  expect(state().composerDrafts).toEqual({});
+});

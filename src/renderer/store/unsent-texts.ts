@@ -47,7 +47,7 @@ function parseTexts(stored: Record<string, unknown>): UnsentTexts {
     queuedSends: readRecord(stored, PREFIXES.queuedSends, readQueue),
     sendingEntries: readRecord(stored, PREFIXES.sendingEntries, (value) => readQueue([value])?.[0]),
     answersInProgress: readRecord(stored, PREFIXES.answersInProgress, (value) =>
-      isAnswerProgress(value) ? value : undefined,
+      isAnswerProgress(value) ? { ...value, isLeft: true as const } : undefined,
     ),
   };
 }

@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest';
 import type { AskUserQuestion } from '#shared/chat/questions';
-import { askUserAnswers, EMPTY_DRAFT, withChoice } from './ask-user-answers.ts';
+import { answersAsText, askUserAnswers, EMPTY_DRAFT, withChoice } from './ask-user-answers.ts';
 
 const question = (name: string, multiSelect: boolean): AskUserQuestion => ({
   question: name,
@@ -23,6 +23,7 @@ test('returns an answer per question and replaces the "other" option with the cu
     { question: '二', selected_options: ['a'] },
     { question: '一', selected_options: [] },
   ]);
+  expect(answersAsText([one, many, one], drafts)).toBe('一\n按周\n\n二\n甲');
 });
 
 test('feedback on an expert plan replaces an earlier choice', () => {

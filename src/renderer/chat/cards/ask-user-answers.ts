@@ -1,6 +1,7 @@
 import type { AskUserAnswer, AskUserOption, AskUserQuestion } from '#shared/chat/questions';
 import { withoutTagCharacters } from '#shared/lib/visible-text';
 import type { AskUserDraft } from '../../chat-model/answer-draft.ts';
+import { questionTitle } from '../../chat-model/expert-questions.ts';
 
 export const EMPTY_DRAFT: AskUserDraft = { selected: [], custom: '' };
 
@@ -31,4 +32,16 @@ export function askUserAnswers(questions: AskUserQuestion[], drafts: Record<numb
       ...(custom.trim() && { custom_input: withoutTagCharacters(custom).trim() }),
     };
   });
+}
+
+/** Returns the given answers as a message, each behind its question. */
+export function answersAsText(questions: AskUserQuestion[], drafts: Record<number, AskUserDraft>): string {
+  return askUserAnswers(questions, drafts)
+    .flatMap(({ selected_options: selected, custom_input: custom }, index) => {
+      const question = questions[index]!;
+      const chosen = question.options.filter((option) => selected.includes(askUserOptionValue(option)));
+      const answer = [...chosen.map(({ label }) => label), custom ?? []].flat().join('，');
+      return answer ? `${questionTitle(question)}\n${answer}` : [];
+    })
+    .join('\n\n');
 }

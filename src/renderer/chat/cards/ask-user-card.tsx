@@ -9,6 +9,7 @@ import { continueInComposer } from '../../composer/editing-surface.tsx';
 import { useAppStore } from '../../store/index.ts';
 import { Button } from '../../ui/button.tsx';
 import {
+  answersAsText,
   askUserAnswers,
   askUserOptionValue,
   EMPTY_DRAFT,
@@ -21,13 +22,16 @@ import { HitlOption } from './hitl-option.tsx';
 import styles from './hitl-card.module.css';
 
 /** Shows the agent's questions one at a time. Render with a distinct `key` per prompt. */
-export function AskUserCard({ prompt: { id, questions, status } }: { prompt: RunAskUser }) {
+export function AskUserCard({ prompt: { id, conversationId, questions, status } }: { prompt: RunAskUser }) {
   const resolveAskUser = useAppStore((state) => state.resolveAskUser);
   const keepAnswer = useAppStore((state) => state.keepAnswer);
   const [kept] = useState(() => useAppStore.getState().answersInProgress[id]);
   const [drafts, setDrafts] = useState(kept?.drafts ?? {});
   const [current, setCurrent] = useState(kept?.current ?? 0);
-  useEffect(() => keepAnswer(id, { drafts, current }), [id, drafts, current, keepAnswer]);
+  useEffect(
+    () => keepAnswer(id, { drafts, current, conversationId, text: answersAsText(questions, drafts) }),
+    [id, drafts, current, conversationId, questions, keepAnswer],
+  );
   const input = useRef<HTMLTextAreaElement>(null);
 
   // The question may be answered on another device, or its turn may end, while the user is typing here.

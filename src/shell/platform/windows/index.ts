@@ -1,6 +1,7 @@
 import { writeFile } from 'node:fs/promises';
 import { homedir } from 'node:os';
 import { win32 } from 'node:path';
+import { ZarnError } from '#shared/lib/errors';
 import type { Platform } from '../../platform.ts';
 import { pemCertificate } from '../certificates.ts';
 import { channelName } from '../channel-name.ts';
@@ -89,7 +90,9 @@ export function createWindowsPlatform(root: string | undefined, env: NodeJS.Proc
     // Zone 3 is the internet. Office opens such a file in Protected View.
     markFromWeb: (path) => writeFile(`${path}:Zone.Identifier`, '[ZoneTransfer]\r\nZoneId=3\r\n'),
     replaceFile: (...names) => callInThread('replaceFile', ...names),
-    trash: (path) => callInThread('recycle', path),
+    async trash(path) {
+      if (!(await callInThread('recycle', path))) throw new ZarnError('已取消删除', 'TRASH_REFUSED');
+    },
     openExternal: async (url) => openWithDesktop(webAddress(url)),
     selectDirectory: async (startPath, windowPid) =>
       (await openFileDialog({ kind: 'directory', startPath }, windowPid))[0] ?? null,

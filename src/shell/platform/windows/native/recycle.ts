@@ -21,8 +21,8 @@ const DELETE = 3;
 /** Asks only before a file is deleted for good, because its drive has no recycle bin or the file is too large for it. */
 const FLAGS = { noProgress: 0x4, noQuestions: 0x10, recycle: 0x40, askBeforeLoss: 0x4000 };
 
-/** Moves a file to the recycle bin. Blocks its thread while the user is asked. */
-export function recycle(path: string): void {
+/** Moves a file to the recycle bin. Blocks its thread while the user is asked, and returns false if they refuse. */
+export function recycle(path: string): boolean {
   const flags = Object.values(FLAGS).reduce((all, flag) => all | flag);
   // Otherwise the question may open behind the browser's window.
   shareForeground();
@@ -30,6 +30,7 @@ export function recycle(path: string): void {
   const operation = { action: DELETE, from: `${path}\0`, flags, isAborted: 0 };
   const code = shell32.SHFileOperationW(operation) as number;
   // Comes first, because Windows may also return an error if the user cancels.
-  if (operation.isAborted) throw new Error('已取消删除');
+  if (operation.isAborted) return false;
   if (code !== 0) throw new Error(`文件未能移到回收站（错误 ${code}）`);
+  return true;
 }
