@@ -14,15 +14,18 @@ export interface GuestPage {
   title(): string;
   /** The addresses of all local files that the document has loaded, itself and its frames included. */
   localFiles(): string[];
-  /** Resolves when the page has loaded completely. `signal` ends the wait for the user. */
+  /**
+   * Resolves when the page has loaded completely. It takes a turn, and rejects if the page has something that the user has
+   * entered.
+   */
   load(url: string, signal?: AbortSignal): Promise<void>;
   /** Returns the script's value as JSON data, and throws what the script throws. */
   evaluate(script: string): Promise<unknown>;
   /** Sends input only within a turn. */
   send: DevToolsSession['send'];
   /**
-   * Runs an action of the agent once the user rests, and holds their input back meanwhile. Rejects if they don't rest.
-   * If the action takes too long for them, its further input is refused.
+   * Runs an action of the agent once the user rests, and holds their input back meanwhile. Rejects if they don't rest, or
+   * if `signal` aborts before. If the action takes too long for them, its further input is refused.
    */
   takeTurn<T>(act: () => Promise<T>, signal?: AbortSignal): Promise<T>;
   /** Whether the user has clicked or typed since the agent's last click, so that its keys would go elsewhere. */

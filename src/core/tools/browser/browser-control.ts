@@ -21,6 +21,8 @@ const FIRST_DOCUMENT_MS = 5000;
 const ARRIVAL_MS = 2000;
 /** How long a command may wait for those before it. */
 const QUEUE_MS = 30_000;
+/** A command that takes longer is stuck, and holds up no others. */
+const STUCK_MS = 60_000;
 
 export interface BrowserControlDeps {
   pageById(id: number): GuestPage | undefined;
@@ -306,7 +308,7 @@ export class BrowserControlService {
       signal?.throwIfAborted();
       if (Date.now() > deadline) throw badRequest('这个页签前面的命令用了太久，这个命令没有执行');
       return command(tab);
-    });
+    }, STUCK_MS);
   }
 
   #markControlled(tab: Tab): void {

@@ -99,7 +99,8 @@ export class PageDriver {
   /** The lines that have just appeared, with the time, and those of them that have gone again. */
   #appeared = new Map<string, number>();
   #passed: string[] = [];
-  #actions = 0;
+  /** Counts the watches for such lines. A new one ends the one before. */
+  #watches = 0;
 
   constructor(page: GuestPage) {
     this.#page = page;
@@ -110,6 +111,7 @@ export class PageDriver {
   /** A picture or script that never arrives keeps many pages loading, although they can be used. */
   async load(url: string, hasArrived: () => boolean, signal?: AbortSignal): Promise<void> {
     this.#refused = undefined;
+    this.#watches += 1;
     const loaded = this.#page.load(url, signal).then(
       () => true,
       async (error: unknown) => {
@@ -158,12 +160,12 @@ export class PageDriver {
 
   /** Many sites show what their server has answered only for some seconds, and the agent's next command comes later. */
   async #watchPassing(ref: string, known: string[]): Promise<void> {
-    const action = (this.#actions += 1);
+    const watch = (this.#watches += 1);
     const old = new Set(known.map(withoutNumbers));
     await this.access.evaluateAt(ref, () => buildChangesScript(true));
     for (const deadline = Date.now() + PASSING_MS; Date.now() < deadline;) {
       await delay(PASSING_POLL_MS);
-      if (action !== this.#actions || this.access.question()) return;
+      if (watch !== this.#watches || this.access.question()) return;
       const lines = await this.access.evaluateAt(ref, () => buildChangesScript());
       if (!lines) continue;
       const shown = new Set(lines.map(withoutNumbers));
@@ -249,9 +251,9 @@ export class PageDriver {
   }
 
   /** A page that is asking the user or being replaced can't tell what the action has left. */
-  async #readOutcome(ref: string, sentAt = Date.now()): Promise<Outcome> {
+  async #readOutcome(ref: string, actedAt = Date.now()): Promise<Outcome> {
     const read = async () => {
-      await delay(REFUSAL_MS - Math.min(Date.now() - sentAt, CONFIRMATION_MS));
+      await delay(Math.max(0, actedAt + REFUSAL_MS - Date.now()));
       // A message that no longer holds may still be fading out.
       await this.#settle();
       return this.access.evaluateAt(ref, buildOutcomeScript);
@@ -260,8 +262,8 @@ export class PageDriver {
   }
 
   async #clickTarget({ doubleClick, ...target }: BrowserTabAction & { action: 'click' }): Promise<ReadReport> {
-    const { clicked, sentAt } = await this.#click(target, doubleClick);
-    return async () => ({ clicked, ...(await this.#readOutcome(target.ref ?? 'target', sentAt)) });
+    const { clicked, clickedAt } = await this.#click(target, doubleClick);
+    return async () => ({ clicked, ...(await this.#readOutcome(target.ref ?? 'target', clickedAt)) });
   }
 
   /** A list or dialog that is just opening has neither its place nor its full content. */
@@ -416,9 +418,9 @@ export class PageDriver {
     const start = await this.access.evaluate(buildScrollScript(point));
     const measure = async () => {
       await delay(POLL_MS);
-      const { scrolled, length } = await this.access.evaluate(buildScrollScript(start.at));
+      const { scrolled, length, isUnknown } = await this.access.evaluate(buildScrollScript(start.at));
       const moved = { x: Math.round(scrolled.x - start.scrolled.x), y: Math.round(scrolled.y - start.scrolled.y) };
-      return { moved, hasMoved: moved.x !== 0 || moved.y !== 0, hasGrown: length > start.length };
+      return { moved, hasMoved: moved.x !== 0 || moved.y !== 0, hasGrown: length > start.length, isUnknown };
     };
     const turn = async () => {
       await this.access.mouse({ type: 'mouseWheel', ...start.at, deltaX, deltaY, ...NO_BUTTON });
@@ -432,7 +434,7 @@ export class PageDriver {
     };
     let now = await turn();
     return async () => {
-      if (start.isUnknown && !now.hasMoved) return { state: 'unknown' };
+      if (now.isUnknown && !now.hasMoved) return { state: 'unknown' };
       for (const deadline = Date.now() + GROWTH_MS; !now.hasMoved && Date.now() < deadline; now = await measure()) {
         if (!now.hasGrown) continue;
         now = await this.#page.takeTurn(turn);
@@ -451,10 +453,11 @@ export class PageDriver {
       const clicked = ref ? undefined : await this.access.evaluate(buildAimAtScript(point, presses));
       const sentAt = Date.now();
       for (let count = 1; count <= presses; count += 1) await this.#clickOnce(point, count);
+      const clickedAt = Math.max(sentAt, Date.now() - CONFIRMATION_MS);
       // A page that is asking something now, or is being replaced, has got the click.
-      if (this.#page.dialog()) return { point, clicked, sentAt };
+      if (this.#page.dialog()) return { point, clicked, clickedAt };
       const hasHit = this.access.evaluateAt(ref, buildEndPressScript).catch(() => true);
-      if (await withTimeout(hasHit, REACTION_MS, () => true)) return { point, clicked, sentAt };
+      if (await withTimeout(hasHit, REACTION_MS, () => true)) return { point, clicked, clickedAt };
     }
     throw badRequest('页面一直在移动，没有点击');
   }

@@ -30,6 +30,8 @@ export function guardPress<T extends ResolvedRef>(found: T, ref: string, presses
   }
   (window as PressedPage).__zarnPress?.();
   TYPES.forEach((type) => view.addEventListener(type, check, true));
+  // If the press doesn't come after all, the user's next one must not be taken for it.
+  setTimeout(stop, 1000);
   (window as PressedPage).__zarnPress = () => {
     stop();
     return results.length === 0 || results.includes(true);
