@@ -37,7 +37,7 @@ async function startPlatform(): Promise<WindowsPlatform> {
   return windows;
 }
 
-test('the tray icon opens the closed window, and 退出 in its menu quits', async () => {
+test('the tray icon opens the closed window, asks before a shutdown, and 退出 in its menu quits', async () => {
   await installApplication(wine);
   const env = { DISPLAY: screen.display, BROWSER_RELAY_PORT: String(relay.port) };
   const { page, findPage, exited } = await startApplication(wine, APP_DATA, env);
@@ -49,7 +49,14 @@ test('the tray icon opens the closed window, and 退出 in its menu quits', asyn
   // Closing the window quits until the application knows that its icon is shown.
   await vi.waitUntil(() => wine.programs().some(({ command }) => command.includes('desktop-helper')), PATIENT);
   await delay(ICON_MS);
+  const windows = await startPlatform();
+  await simulateTaskbar(windows);
+  const mayShutDown = () => windows.evaluate(() => taskbar.mayShutDown());
+  await page.evaluate(`zarn.window.noteUnsavedDocuments(['报价.docx'])`);
+  await expect.poll(mayShutDown, PATIENT).toBe(false);
   await page.close();
+  await expect.poll(mayShutDown, PATIENT).toBe(true);
+  windows.dispose();
   await click(1, 10, 10);
   const reopened = await findPage();
   await reopened.getByRole('button', { name: '登录' }).first().waitFor();
@@ -76,25 +83,9 @@ declare const clicks: string[];
 declare const presence: DesktopPresence;
 declare const taskbar: Taskbar;
 
-/** Shows the tray icon, and records which notifications are clicked. */
-async function showTray(windows: WindowsPlatform): Promise<void> {
-  const iconPath = `Z:${join(import.meta.dirname, '../../src/shell/tray-icon.png')}`;
-  await windows.evaluate((platform, picture) => {
-    const clicked: string[] = [];
-    const shown = platform.openPresence({
-      name: 'PelvoDevu',
-      appId: 'com.example',
-      activatorId: '{8F3B9C21-0000-0000-0000-000000000000}',
-      iconPath: picture,
-      dataDir: 'C:\\data',
-      launch: [process.execPath],
-      log: { warn: (message) => clicked.push(message) },
-      onTrayClick: () => undefined,
-      trayMenu: [],
-      onNotificationClick: (key) => clicked.push(key),
-    });
-    shown.windowOpened(process.pid);
-
+/** Lets the process act as the taskbar. */
+async function simulateTaskbar(windows: WindowsPlatform): Promise<void> {
+  await windows.evaluate(() => {
     const { createRequire } = process.getBuiltinModule('module');
     const koffi = createRequire('C:\\platform\\')('koffi') as typeof Koffi;
     const user32 = koffi.load('user32.dll');
@@ -130,8 +121,31 @@ async function showTray(windows: WindowsPlatform): Promise<void> {
       },
       mayShutDown: () => ask(owner(), 0x11, 0, 0) !== 0,
     };
-    Object.assign(globalThis, { clicks: clicked, presence: shown, taskbar: commands });
+    Object.assign(globalThis, { taskbar: commands });
+  });
+}
+
+/** Shows the tray icon, and records which notifications are clicked. */
+async function showTray(windows: WindowsPlatform): Promise<void> {
+  const iconPath = `Z:${join(import.meta.dirname, '../../src/shell/tray-icon.png')}`;
+  await windows.evaluate((platform, picture) => {
+    const clicked: string[] = [];
+    const shown = platform.openPresence({
+      name: 'PelvoDevu',
+      appId: 'com.example',
+      activatorId: '{8F3B9C21-0000-0000-0000-000000000000}',
+      iconPath: picture,
+      dataDir: 'C:\\data',
+      launch: [process.execPath],
+      log: { warn: (message) => clicked.push(message) },
+      onTrayClick: () => undefined,
+      trayMenu: [],
+      onNotificationClick: (key) => clicked.push(key),
+    });
+    shown.windowOpened(process.pid);
+    Object.assign(globalThis, { clicks: clicked, presence: shown });
   }, iconPath);
+  await simulateTaskbar(windows);
   await expect.poll(() => windows.evaluate(() => presence.hasTray()), PATIENT).toBe(true);
 }
 
@@ -170,17 +184,6 @@ test('the tray icon comes back after a restart of the taskbar or a crash of its 
     await expect.poll(() => windows.evaluate(() => clicks), PATIENT).toEqual(warnings);
   }
   expect(await windows.evaluate(() => presence.hasTray())).toBe(false);
-});
-
-test('Windows may not shut down without a question while there are unsaved changes', async () => {
-  const windows = await startPlatform();
-  await showTray(windows);
-  const mayShutDown = () => windows.evaluate(() => taskbar.mayShutDown());
-  expect(await mayShutDown()).toBe(true);
-  await windows.evaluate(() => presence.askBeforeShutdown(true));
-  await expect.poll(mayShutDown, PATIENT).toBe(false);
-  await windows.evaluate(() => presence.askBeforeShutdown(false));
-  await expect.poll(mayShutDown, PATIENT).toBe(true);
 });
 
 test('the tray icon appears as soon as a busy taskbar accepts it', async () => {
