@@ -1,5 +1,6 @@
 import {
   type KeyboardEvent as ReactKeyboardEvent,
+  type MouseEvent,
   type ReactNode,
   useEffect,
   useEffectEvent,
@@ -32,6 +33,9 @@ interface EditorFrameProps {
   /** The editor, in a positioned flex column. It is mounted once the document is ready. */
   children: ReactNode;
 }
+
+/** Leaves the focus in the document, so that the user can go on there. */
+const keepFocus = (event: MouseEvent) => event.preventDefault();
 
 /** What all editors share: loading, the save button and its shortcut, failed saves, and asking before closing. */
 export function EditorFrame({ tab, onSave, status, actions, children }: EditorFrameProps) {
@@ -86,7 +90,14 @@ export function EditorFrame({ tab, onSave, status, actions, children }: EditorFr
           {saving ? '保存中…' : dirty ? '未保存' : state.bufferSource === 'save' && '已保存'}
         </span>
         {actions}
-        <Button small kind={dirty ? 'primary' : 'quiet'} title="保存（Ctrl+S）" disabled={saving} onClick={onSave}>
+        <Button
+          small
+          kind={dirty ? 'primary' : 'quiet'}
+          title="保存（Ctrl+S）"
+          disabled={saving}
+          onMouseDown={keepFocus}
+          onClick={onSave}
+        >
           保存
         </Button>
       </div>
@@ -138,6 +149,7 @@ function SaveProblem({ tab: { path, state, document }, onSave }: Pick<EditorFram
             small
             title={state.isGone ? undefined : '磁盘上的版本会保留为 .bak 文件'}
             disabled={state.saving}
+            onMouseDown={keepFocus}
             onClick={() => document.overwriteWith(onSave)}
           >
             {state.isGone ? '仍然保存' : '覆盖保存'}
