@@ -600,6 +600,23 @@ test('a numbered list is numbered anew when an item is added', async () => {
   await editor.save();
 });
 
+test('typing begins where the user has double-clicked, in a list that keeps the bullets of its layout', async () => {
+  const style = '<a:lvl1pPr marL="342900" indent="-342900"><a:buChar char="•"/></a:lvl1pPr>';
+  const items = ['海口', '三亚'].map((text) => `<a:p><a:r><a:t>${text}</a:t></a:r></a:p>`).join('');
+  await open('要点.pptx', deckOf([richTextBox(`<a:lstStyle>${style}</a:lstStyle>${items}`)]));
+  const { x, y, height } = (await editor.stage.getByText('海口', { exact: true }).boundingBox())!;
+  await page.mouse.dblclick(x + 1, y + height / 2);
+  const lines = editor.stage.getByRole('textbox').locator('p');
+  expect(await lines.evaluateAll((all) => all.map((line) => getComputedStyle(line).listStyleType))).toEqual([
+    'disc',
+    'disc',
+  ]);
+  await page.keyboard.insertText('在');
+  await page.keyboard.press('Escape');
+  await editor.element(/•\s*在海口\s*•\s*三亚/).waitFor();
+  await editor.save();
+});
+
 test('table text is saved without a question, undone after the save, and there on reopening', async () => {
   await open('表格.pptx', DECK);
   await editor.thumbnail(2).click();
@@ -857,7 +874,7 @@ test('sending a file asks about the changes in its tab first', async () => {
   expect(await slideOnDisk('附带.pptx', 1)).toContain('季度总结!');
 });
 
-test('shortcuts still work after an undo has removed or disabled the control in use', async () => {
+test('shortcuts still work after a save, and after an undo has removed or disabled the control in use', async () => {
   await open('快捷键.pptx', DECK);
   const hasFocus = () => editor.stage.evaluate((stage) => stage === document.activeElement);
   await editor.element('季度总结').click();
@@ -869,6 +886,13 @@ test('shortcuts still work after an undo has removed or disabled the control in 
   await expect.poll(() => page.keyboard.press('Control+y').then(() => undo.isEnabled())).toBe(true);
   await expect.poll(() => undo.click({ force: true }).then(() => undo.isDisabled())).toBe(true);
   await expect.poll(hasFocus).toBe(true);
+  await page.keyboard.press('Control+s');
+  await editor.state.getByText('已保存').waitFor();
+  await editor.element('季度总结').click();
+  await page.keyboard.press('ArrowRight');
+  await editor.save();
+  await page.keyboard.press('Control+z');
+  await editor.state.getByText('未保存').waitFor();
   await page.keyboard.press('Control+s');
   await editor.state.getByText('已保存').waitFor();
 });

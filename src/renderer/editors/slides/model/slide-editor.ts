@@ -31,13 +31,15 @@ export interface SlideEditorState {
   cells?: CellRange;
   /** Whether the user is typing in the selected element or cell. */
   isTyping: boolean;
+  /** Where the user has clicked to type, in viewport coordinates. */
+  typingPoint?: { x: number; y: number };
   isResizing: boolean;
   canUndo: boolean;
   canRedo: boolean;
 }
 
 const THEME: PptTheme = { themeColor: '#5b9bd5', fontColor: '#333', backgroundColor: '#fff', fontName: DEFAULT_FONT };
-const NO_SELECTION = { selectedIds: [], cells: undefined, isTyping: false };
+const NO_SELECTION = { selectedIds: [], cells: undefined, isTyping: false, typingPoint: undefined };
 
 const contentOf = (element: EditorElement) => textLayoutOf(element)?.content;
 
@@ -175,7 +177,10 @@ export class SlideEditor {
     return this.store.subscribe((now, before) => keys.some((key) => now[key] !== before[key]) && callback());
   }
 
-  select(selectedIds: string[], more: Partial<Pick<SlideEditorState, 'cells' | 'isTyping'>> = {}): void {
+  select(
+    selectedIds: string[],
+    more: Partial<Pick<SlideEditorState, 'cells' | 'isTyping' | 'typingPoint'>> = {},
+  ): void {
     this.#selectionCount += 1;
     this.store.setState({ ...NO_SELECTION, selectedIds, ...more });
   }

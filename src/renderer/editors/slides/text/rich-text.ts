@@ -1,6 +1,7 @@
-import { DOMParser as SchemaParser, DOMSerializer, type Node, Schema } from 'prosemirror-model';
+import { DOMParser as SchemaParser, DOMSerializer, Fragment, type Node, Schema } from 'prosemirror-model';
 import { escapeAttribute, escapeText } from '#shared/files/xml-text';
 import { retype } from '#shared/slides/retype';
+import { DRAWN_TEXT_BOX, withoutSpace } from '../../../previews/slides/view/no-wrap.ts';
 
 const EMPHASIS = ['font-weight', 'font-style', 'text-decoration-line'];
 const PARAGRAPH_STYLES = [
@@ -56,6 +57,25 @@ export const schema = new Schema({
 export function readRichText(html = ''): Node {
   const { body } = new DOMParser().parseFromString(html, 'text/html');
   return SchemaParser.fromSchema(schema).parse(body, { preserveWhitespace: true });
+}
+
+/**
+ * The parser knows only the bullets of the paragraphs themselves. Those of the slide's layout are in the drawing, as are all
+ * indents. `scale` converts the drawing's pixels.
+ */
+export function withDrawnBullets(doc: Node, drawing: HTMLElement | undefined, scale: number): Node {
+  const lines = drawing?.querySelector(DRAWN_TEXT_BOX)?.children ?? [];
+  if (lines.length !== doc.childCount) return doc;
+  const paragraphs = doc.children.map((paragraph, index) => {
+    const line = lines[index] as HTMLElement;
+    const [bullet, ...runs] = Array.from(line.children, (part) => part.textContent);
+    if (!bullet || withoutSpace(runs.join('')) !== withoutSpace(paragraph.textContent)) return paragraph;
+    const indent = Number.parseFloat(line.style.paddingLeft) * scale;
+    const own = paragraph.attrs.style || `margin-left: ${LIST_INDENT_EM}em`;
+    const style = `list-style-type: disc; ${own}${indent > 0 ? `; margin-left: ${indent}px; text-indent: 0` : ''}`;
+    return paragraph.type.create({ style }, paragraph.content);
+  });
+  return doc.copy(Fragment.from(paragraphs));
 }
 
 export const richTextToDom = (html?: string) =>

@@ -6,8 +6,9 @@ import { EditorView } from 'prosemirror-view';
 import { useEffectEvent, useLayoutEffect, useRef } from 'react';
 import type { EditorElement } from '#shared/slides/model';
 import { textLayoutOf } from '#shared/slides/text';
+import type { DeckDrawings } from '../drawing/deck-drawings.ts';
 import { textAreaStyle } from './layout.ts';
-import { plainTextOf, readRichText, richTextToDom } from './rich-text.ts';
+import { plainTextOf, readRichText, richTextToDom, withDrawnBullets } from './rich-text.ts';
 import styles from './text.module.css';
 
 interface TextAreaProps {
@@ -65,11 +66,28 @@ const KEYS = {
   'Mod-Shift-z': redo,
 };
 
+interface TextEditorProps extends TextAreaProps {
+  /** Where the user has clicked. Otherwise they go on at the end. */
+  startsAt?: { x: number; y: number };
+  drawings: DeckDrawings;
+  onChange(text: string): void;
+}
+
 /** Starts from the element's content, and reports only the words, since a save can't write formats within a text. */
-export function TextEditor({ onChange, ...props }: TextAreaProps & { onChange(text: string): void }) {
+export function TextEditor({ startsAt, drawings, onChange, ...props }: TextEditorProps) {
   const ref = useRef<HTMLDivElement>(null);
   const report = useEffectEvent(onChange);
-  const readContent = useEffectEvent(() => readRichText(textLayoutOf(props.element)?.content));
+  const readContent = useEffectEvent(() => {
+    const { element } = props;
+    const drawing = drawings.origins.get(element.id)?.draw(element, { hidesText: false });
+    const content = readRichText(textLayoutOf(element)?.content);
+    drawing?.dispose();
+    return withDrawnBullets(content, drawing?.element, drawings.scale);
+  });
+  const startOf = useEffectEvent((view: EditorView) => {
+    const place = startsAt && view.posAtCoords({ left: startsAt.x, top: startsAt.y });
+    return place ? Selection.near(view.state.doc.resolve(place.pos)) : view.state.selection;
+  });
   useLayoutEffect(() => {
     const doc = readContent();
     const view: EditorView = new EditorView(ref.current, {
@@ -87,6 +105,7 @@ export function TextEditor({ onChange, ...props }: TextAreaProps & { onChange(te
         return true;
       },
     });
+    view.dispatch(view.state.tr.setSelection(startOf(view)));
     view.focus();
     return () => view.destroy();
   }, []);

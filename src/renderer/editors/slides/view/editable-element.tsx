@@ -34,11 +34,13 @@ export const EditableElement = memo(function EditableElement({ element }: { elem
   }, [element.data, cells]);
 
   const origin = editor.drawings.origins.get(id);
-  const isEmpty = element.type === 'text' && !element.fill && !elementText(element);
+  const isBlank = (text: EditorElement) => text.type === 'text' && !text.fill && !elementText(text);
   const textEditor = isTyping && holdsText(element) && (
     <TextEditor
       element={element}
       original={origin?.element}
+      startsAt={editor.state.typingPoint}
+      drawings={editor.drawings}
       onChange={(text) => editor.setText(editor.state.slideIndex, element, text)}
     />
   );
@@ -51,7 +53,7 @@ export const EditableElement = memo(function EditableElement({ element }: { elem
       data-type={element.type}
       data-selected={isSelected || undefined}
       data-backdrop={isBackdrop(element, editor.getSlideEditorViewportRatio()) || undefined}
-      data-empty={isEmpty ? (origin ? 'loaded' : 'added') : undefined}
+      data-empty={isBlank(element) ? (origin && isBlank(origin.element) ? 'loaded' : 'added') : undefined}
     >
       <ElementContent element={element} drawings={editor.drawings} isResizing={isResizing} textEditor={textEditor} />
       {isTyping && cells && (

@@ -1,6 +1,7 @@
 import type { TableCellPosition } from '../../references/element-refs.ts';
 
 export const ELEMENT_ID_PREFIX = 'editable-element-';
+const TEXT_TYPES = new Set(['text', 'shape', 'table']);
 
 export interface PptHit {
   elementId: string;
@@ -20,13 +21,14 @@ export function readPptHit(node: Element): PptHit | undefined {
 
 /**
  * Some programs put placeholders that were left empty over the content. The pointer then means what they cover, unless
- * that is a picture behind the whole slide.
+ * that is a picture behind the whole slide. A double-click means something with a text.
  */
-export function throughEmpty({ clientX, clientY }: Pick<MouseEvent, 'clientX' | 'clientY'>, node: Element): Element {
+export function throughEmpty(event: Pick<MouseEvent, 'type' | 'clientX' | 'clientY'>, node: Element): Element {
   if (wrapperOf(node)?.dataset.empty !== 'loaded') return node;
-  const covered = document.elementsFromPoint(clientX, clientY).find((behind) => {
+  const covered = document.elementsFromPoint(event.clientX, event.clientY).find((behind) => {
     const { type, empty, backdrop } = wrapperOf(behind)?.dataset ?? {};
-    return type && empty !== 'loaded' && backdrop === undefined;
+    const isMeant = event.type !== 'dblclick' || TEXT_TYPES.has(type ?? '');
+    return type && isMeant && empty !== 'loaded' && backdrop === undefined;
   });
   return covered ?? node;
 }

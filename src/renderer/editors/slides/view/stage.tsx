@@ -64,7 +64,11 @@ export function Stage({ zoom, isPicking }: { zoom: number; isPicking: boolean })
     const { elementId, cell } = (target && readPptHit(target)) ?? {};
     const element = slide.elements.find(({ id }) => id === elementId);
     if (!element) return;
-    editor.select([element.id], { cells: cell && { from: cell, to: cell }, isTyping: !!cell || holdsText(element) });
+    editor.select([element.id], {
+      cells: cell && { from: cell, to: cell },
+      isTyping: !!cell || holdsText(element),
+      typingPoint: { x: event.clientX, y: event.clientY },
+    });
   }
 
   function openMenu(event: MouseEvent): void {
