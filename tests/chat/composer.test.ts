@@ -303,6 +303,18 @@ describe.runIf(process.platform === 'linux')('while the agent is starting', () =
     await expect.poll(shown).toEqual({ queued: 0, sent });
   });
 
+  test('a refused task returns to the composer, also if the user is composing the next words there', async () => {
+    const keyboard = await page.context().newCDPSession(page);
+    await ask(page, '整理相册 拒收');
+    await keyboard.send('Input.imeSetComposition', { text: 'ranhou', selectionStart: 6, selectionEnd: 6 });
+    signalAgent('SIGCONT');
+    await expect.poll(() => input().innerText()).toContain('整理相册 拒收');
+    await keyboard.send('Input.insertText', { text: '然后' });
+    await page.getByRole('dialog').getByRole('button', { name: '知道了' }).click();
+    await page.getByTestId('home-page').waitFor();
+    expect(await input().innerText()).toMatch(/^整理相册 拒收[^]*然后/);
+  });
+
   test('tasks can be written one after the other', async () => {
     const names = ['先做甲', '再做乙', '最后丙'];
     for (const name of names) {

@@ -15,6 +15,12 @@ const START_FAILURE = '任务创建失败，请稍后重试';
 
 const contentOf = ({ text, chips }: ComposerDraft) => JSON.stringify([text, chips]);
 
+/** A task whose first message was refused is gone, and its text is back in the composer of a new one. */
+function keptTask(id: string | undefined): string | undefined {
+  const { conversations, stagedConversations } = useAppStore.getState();
+  return id && (id in stagedConversations || conversations.some((task) => task.id === id)) ? id : undefined;
+}
+
 interface ErrorLine {
   showError(text: string): void;
   clearError(): void;
@@ -22,8 +28,10 @@ interface ErrorLine {
 
 /** Queues the draft in its conversation, or starts a new conversation with it. */
 export function useSubmit(editor: EditorRef, conversationId: string | undefined, { showError, clearError }: ErrorLine) {
-  const { busy: isStarting, error, run } = useAction();
+  const { error, run } = useAction();
   const navigate = useNavigate();
+  /** A ref, since a message may be sent by an Enter from before the start. */
+  const isStarting = useRef(false);
   /** The task to which this page is giving way. */
   const startedId = useRef<string>(undefined);
   /** What the user has sent while the task is being created. */
@@ -33,23 +41,28 @@ export function useSubmit(editor: EditorRef, conversationId: string | undefined,
   useLayoutEffect(
     () => () => {
       const { moveComposerDraft } = useAppStore.getState();
-      if (startedId.current) moveComposerDraft(composerDraftKey(undefined), composerDraftKey(startedId.current));
+      const id = keptTask(startedId.current);
+      if (id) moveComposerDraft(composerDraftKey(undefined), composerDraftKey(id));
     },
     [],
   );
 
   async function startTask(): Promise<void> {
     followUps.current = [];
-    const id = await startConversation(followUps.current).catch((error: unknown) => {
-      // The text is back on the page that the user has left.
-      if (!editor.current) showToast(friendlyIpcErrorMessage(error, START_FAILURE), 3000);
-      throw error;
-    });
+    isStarting.current = true;
+    const id = await startConversation(followUps.current)
+      .catch((error: unknown) => {
+        // The text is back on the page that the user has left.
+        if (!editor.current) showToast(friendlyIpcErrorMessage(error, START_FAILURE), 3000);
+        throw error;
+      })
+      .finally(() => (isStarting.current = false));
     // The user may have gone on, for example to write the next task.
     if (!editor.current) return;
     startedId.current = id;
     await editor.current.untilComposed();
-    if (editor.current) void navigate(`/chat/${id}`);
+    startedId.current = keptTask(id);
+    if (editor.current && startedId.current) void navigate(`/chat/${id}`);
   }
 
   function followUp(): void {
@@ -87,7 +100,7 @@ export function useSubmit(editor: EditorRef, conversationId: string | undefined,
     if (message) updateComposerDraft(key, (now) => ({ ...now, ...message }));
     if (conversationId) enqueueFromComposer(conversationId);
     // What is sent while the task is being created goes on in it.
-    else if (isStarting || startedId.current) followUp();
+    else if (isStarting.current || startedId.current) followUp();
     else void run(startTask, START_FAILURE);
     const { uploadStates } = written;
     if (next) updateComposerDraft(key, (now) => joinDrafts(now, { ...EMPTY_DRAFT, ...next, uploadStates }));

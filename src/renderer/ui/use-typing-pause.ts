@@ -8,11 +8,13 @@ export function watchTyping(signal: AbortSignal): () => Promise<void> {
   let lastKeyAt = -Infinity;
   /** Where an input method waits for the user's choice. Taking the focus would leave its letters in the text. */
   let composedField: EventTarget | null | undefined;
-  function noteKey({ type, target }: Event): void {
+  function noteKey(event: Event): void {
     lastKeyAt = performance.now();
-    if (type !== 'keydown') composedField = type === 'compositionstart' ? target : undefined;
+    // A composition that the program has cut off has no end. Any later key or text tells that it is over.
+    const isComposing = 'isComposing' in event ? event.isComposing : event.type === 'compositionstart';
+    composedField = isComposing ? event.target : undefined;
   }
-  for (const type of ['keydown', 'compositionstart', 'compositionend'])
+  for (const type of ['keydown', 'input', 'compositionstart', 'compositionend'])
     addEventListener(type, noteKey, { capture: true, signal });
   const missingMs = () =>
     composedField === document.activeElement ? PAUSE_MS : lastKeyAt + PAUSE_MS - performance.now();
