@@ -297,6 +297,29 @@ test('Enter sends what was there, and what is typed while its picture is read is
   expect(await input().textContent()).toBe('最后');
 });
 
+test('a message whose picture is still read takes no later words along, and the next message follows it', async () => {
+  const sent = (text: string) => page.getByTestId('chat-user').filter({ hasText: text });
+  await copyPicture();
+  await page.keyboard.type('看图');
+  await press('Control+v');
+  await press('Enter');
+  await page.keyboard.insertText('再总结');
+  await press('Enter');
+  await sent('看图').filter({ hasText: '截图-' }).waitFor();
+  await sent('再总结').waitFor();
+
+  await page.keyboard.type('再看');
+  await press('Control+v');
+  await press('Enter');
+  await page.keyboard.insertText('先别');
+  await press('Control+n');
+  await page.getByTestId('home-page').waitFor();
+  await page.getByRole('link', { name: '看图' }).first().click();
+  await sent('再看').filter({ hasText: '截图-' }).waitFor();
+  expect(await sent('先别').count()).toBe(0);
+  expect(await input().textContent()).toBe('先别');
+});
+
 test('closing the window while the file of a message is uploaded asks first', async () => {
   await page.keyboard.type('你好');
   await press('Enter');

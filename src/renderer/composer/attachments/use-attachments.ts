@@ -4,7 +4,7 @@ import { withTimeout } from '#shared/lib/async';
 import { isFileGone } from '../../artifacts/file-actions.tsx';
 import { friendlyIpcErrorMessage } from '../../bridge/errors.ts';
 import { zarn } from '../../bridge/zarn.ts';
-import { type Chip, EMPTY_DRAFT, joinDrafts } from '../../chat-model/composer-draft.ts';
+import { type Chip, chipKey, EMPTY_DRAFT, joinDrafts, withChipsAtEnd } from '../../chat-model/composer-draft.ts';
 import { useAppStore } from '../../store/index.ts';
 import type { EditorRef } from '../editing-surface.tsx';
 import type { Place } from '../editor/held-places.ts';
@@ -78,14 +78,16 @@ export function useAttachments({ editor, draftKey, showError, clearError, closeM
     if (sentAt.current.length > 1) return;
     await withTimeout(allRead(), READING_TIMEOUT_MS, () => undefined);
     await current.untilComposed();
-    const ends = sentAt.current.splice(0);
-    // The user has left the page, and the files have joined its draft.
-    if (editor.current !== current) return void submit();
-
+    const parts = current.split(sentAt.current.splice(0));
     const { composerDrafts, updateComposerDraft } = useAppStore.getState();
-    const { uploadStates } = composerDrafts[draftKey] ?? EMPTY_DRAFT;
-    const [message, ...later] = current.split(ends);
-    updateComposerDraft(draftKey, (draft) => ({ ...draft, ...message }));
+    const { text, chips, uploadStates } = composerDrafts[draftKey] ?? EMPTY_DRAFT;
+    // The user has left the page, but is back and writes on.
+    if (editor.current !== current && text !== parts.map((part) => part.text).join('')) return;
+    // Since the user has left, the files have joined the page's draft and not its editor.
+    const shown = new Set(parts.flatMap((part) => part.chips.map(chipKey)));
+    const joined = chips.filter((chip) => !shown.has(chipKey(chip)));
+    const [message, ...later] = parts;
+    updateComposerDraft(draftKey, (draft) => withChipsAtEnd({ ...draft, ...message }, joined));
     for (const next of later) {
       await submit();
       updateComposerDraft(draftKey, (draft) => joinDrafts(draft, { ...EMPTY_DRAFT, ...next, uploadStates }));
