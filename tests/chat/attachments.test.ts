@@ -1,4 +1,4 @@
-import { access, mkdir, readFile, rm, truncate, writeFile } from 'node:fs/promises';
+import { access, mkdir, readFile, rm, truncate, utimes, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { beforeAll, beforeEach, expect, test, vi } from 'vitest';
 import type { ZarnApi } from '#shared/bridge/contract';
@@ -496,6 +496,7 @@ test('Enter right after typing attaches the best match, and not a newer file of 
   const folder = pathOf('项目/存档');
   await mkdir(folder);
   await writeFile(pathOf('项目/周报.md'), '');
+  await utimes(pathOf('项目/周报.md'), 1, 1);
   await writeFile(join(folder, '周报.md'), '');
   await page.keyboard.type('看@');
   await page.getByRole('option', { name: '周报.md' }).nth(1).waitFor();
