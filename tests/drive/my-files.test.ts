@@ -120,6 +120,15 @@ test('a folder that is dropped again replaces its files in the cloud, after one 
   expect([await cloudText('模板.txt'), storedDrive().find('新增.txt')]).toEqual(['空白', undefined]);
 });
 
+test('the files of a dropped folder that fail are reported once for all subfolders', async () => {
+  control.drive.nextRangeFaults = [undefined, 500, 500];
+  await drop({ '方案/丁.txt': '丁', '方案/甲/甲.txt': '甲', '方案/乙/乙.txt': '乙' }, '方案');
+  await page.getByText(/^部分文件上传失败，请重试\s*「[甲乙].txt」「[甲乙].txt」$/).waitFor();
+  expect(await cloudText('方案/丁.txt')).toBe('丁');
+  await button('关闭提示').click();
+  await button('关闭提示').waitFor({ state: 'detached' });
+});
+
 test('a folder that is too large to list is refused', async () => {
   await drop(Object.fromEntries(Array.from({ length: 5001 }, (_, number) => [`太多/${number}`, ''])), '太多');
   await shown('文件夹「太多」上传失败');

@@ -50,8 +50,7 @@ export async function uploadArtifactToCloud(source: ArtifactSource): Promise<boo
     return true;
   }
   cards.drop(taskId);
-  if (result.spaceFull) warnToast(DRIVE_SPACE_FULL);
-  else
-    reportFailedTransfer(result.networkError ? '上传云空间请求失败，请检查网络' : UPLOAD_FAILED, result.error, [name]);
+  const title = result.networkError ? '上传云空间请求失败，请检查网络' : UPLOAD_FAILED;
+  reportFailedTransfer(result.spaceFull ? DRIVE_SPACE_FULL : title, result.error, [name]);
   return false;
 }

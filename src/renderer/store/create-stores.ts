@@ -52,7 +52,7 @@ export function createStores(
   });
 
   // The last toast would greet the next user, because its timer ends with the page that showed it.
-  const clearToast = () => toastStore.setState({ toast: undefined, replacedNotice: undefined });
+  const clearToast = () => toastStore.setState({ toast: undefined, notices: [] });
   userSwitch.register({ reset: clearToast, init: clearToast });
   userSwitch.register({ init: refreshHealth });
   userSwitch.register({ storageKeys: CHAT_STORAGE_KEYS, reset: resetForUserSwitch, init });

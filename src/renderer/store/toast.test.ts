@@ -13,10 +13,12 @@ test('a notice comes back after the toast that has replaced it', () => {
   close();
   expect(shown()).toBeUndefined();
 
-  getState().showLastingToast('下载失败');
+  for (const name of ['甲', '乙', '丙']) getState().showLastingToast(`${name}下载失败`);
   getState().showToast('已复制');
   close();
-  expect(getState().toast).toMatchObject({ message: '下载失败', durationMs: Infinity });
+  expect(getState().toast).toMatchObject({ message: '丙下载失败', durationMs: Infinity });
+  close();
+  expect(shown()).toBe('乙下载失败');
   // The next user must not see it.
   getState().clearLastingToasts();
   expect(shown()).toBeUndefined();

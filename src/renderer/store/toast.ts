@@ -7,7 +7,7 @@ interface ToastOptions {
   icon?: ReactNode;
   /** A light card instead of the dark box, for notices of errors. */
   tone?: 'card';
-  /** Comes back after another toast that replaces it. */
+  /** Comes back after the toasts that replace it. */
   isNotice?: true;
 }
 
@@ -19,8 +19,8 @@ export interface AppToast extends ToastOptions {
 
 export interface ToastState {
   toast?: AppToast;
-  /** A notice that was replaced by the current toast. */
-  replacedNotice?: AppToast;
+  /** The notices that were replaced and not closed, the latest last. */
+  notices: readonly AppToast[];
   /** Replaces the current toast. */
   showToast(message: string, durationMs?: number, options?: ToastOptions): void;
   /** For what happens long after the user's action. They may be away, so it stays until they close it. */
@@ -31,22 +31,27 @@ export interface ToastState {
 
 export function createToastStore(): UseBoundStore<StoreApi<ToastState>> {
   return create<ToastState>()((set, get) => ({
+    notices: [],
     showToast(message, durationMs = 2000, options = {}) {
       const text = message.trim();
       if (!text) return;
-      const { toast, replacedNotice } = get();
+      const { toast, notices } = get();
       set({
         toast: { ...options, id: Date.now(), message: text, durationMs },
-        replacedNotice: toast?.isNotice ? toast : replacedNotice,
+        notices: toast?.isNotice ? [...notices, toast] : notices,
       });
     },
     showLastingToast: (message, detail) => get().showToast(message, Infinity, { detail, tone: 'card', isNotice: true }),
     clearLastingToasts() {
-      const kept = (toast?: AppToast) => (toast?.durationMs === Infinity ? undefined : toast);
-      set(({ toast, replacedNotice }) => ({ toast: kept(toast), replacedNotice: kept(replacedNotice) }));
+      const isBrief = ({ durationMs }: AppToast) => durationMs !== Infinity;
+      set(({ toast, notices }) => ({
+        toast: toast && isBrief(toast) ? toast : undefined,
+        notices: notices.filter(isBrief),
+      }));
     },
     clearToast(id) {
-      if (get().toast?.id === id) set({ toast: get().replacedNotice, replacedNotice: undefined });
+      const { toast, notices } = get();
+      if (toast?.id === id) set({ toast: notices.at(-1), notices: notices.slice(0, -1) });
     },
   }));
 }

@@ -9,7 +9,6 @@ import {
   forgetCancelledTransferTask,
   isTransferTaskCancelled,
   reportFailedTransfer,
-  warnToast,
 } from '../../transfers/index.ts';
 import type { FilesPageEntry } from '../entries.ts';
 import { isNumbered } from '../formats.ts';
@@ -115,7 +114,7 @@ function report(
   if (error) {
     const title = shallowest ? `部分文件下载失败${count}` : '下载失败';
     reportFailedTransfer(`${title}：${explainFailure(error)}`, error, failedNames);
-  } else if (failed) warnToast(`有 ${failed} 个文件夹未能读取，已下载 ${paths.length} 个文件`);
-  else if (skipped) warnToast(`文件过多或层级过深，只下载了 ${paths.length} 个文件`);
+  } else if (failed) reportFailedTransfer(`有 ${failed} 个文件夹未能读取，已下载 ${paths.length} 个文件`, '');
+  else if (skipped) reportFailedTransfer(`文件过多或层级过深，只下载了 ${paths.length} 个文件`, '');
   else showToast('文件夹里没有可下载的文件', 3000);
 }

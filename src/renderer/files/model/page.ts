@@ -4,7 +4,7 @@ import { DRIVE_SPACE_FULL } from '#shared/drive/texts';
 import { zarn } from '../../bridge/zarn.ts';
 import { showToast, userSwitch } from '../../store/index.ts';
 import { readStored, writeStored } from '../../store/page-storage.ts';
-import { warnToast } from '../../transfers/index.ts';
+import { reportFailedTransfer, warnToast } from '../../transfers/index.ts';
 import type { FilesPageEntry } from '../entries.ts';
 import { createBrowsing } from './browsing.ts';
 
@@ -62,7 +62,7 @@ export function ensureCloudSpace(): boolean {
 
 export function handleSpaceFull(): void {
   if (usePage.getState().isOpen) showDialog({ kind: 'offer', isFull: true });
-  else warnToast(DRIVE_SPACE_FULL);
+  else reportFailedTransfer(DRIVE_SPACE_FULL, '');
 }
 
 export function finishTransfer(): void {

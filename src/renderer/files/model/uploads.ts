@@ -34,7 +34,7 @@ interface StoredFile {
   parentId: string | undefined;
 }
 
-/** 'stopped': the user cancelled or the drive is full. 'failed': some files failed, and a toast says so. */
+/** 'stopped': the user cancelled or the drive is full. 'failed': some files failed, which was reported. */
 type UploadOutcome = 'uploaded' | 'failed' | 'stopped';
 
 /** The drive may have stored a file under another name, and not only because the name was taken. */
@@ -71,12 +71,17 @@ class SameNames {
   }
 }
 
+interface UploadOptions {
+  sameNames?: SameNames;
+  onBegin?(taskId: string): void;
+  report?: typeof reportFailedTransfer;
+}
+
 /** Uploads the files one by one under one card. */
 async function uploadAll(
   files: LocalItem[],
   titleOf: (progress: string | undefined, error: string) => string,
-  sameNames = new SameNames(files.length === 1),
-  onBegin?: (taskId: string) => void,
+  { sameNames = new SameNames(files.length === 1), onBegin, report = reportFailedTransfer }: UploadOptions = {},
 ): Promise<UploadOutcome> {
   const paths = await settleUnsavedFiles(files.map(({ path }) => path));
   if (!paths) return 'stopped';
@@ -115,10 +120,10 @@ async function uploadAll(
   if (failure.spaceFull) {
     handleSpaceFull();
     // The dialog doesn't say where to go on.
-    if (progress) reportFailedTransfer(`云空间已满，部分文件未上传${progress}`, failure.error, names);
+    if (progress) report(`云空间已满，部分文件未上传${progress}`, failure.error, names);
     return 'stopped';
   }
-  reportFailedTransfer(titleOf(progress, failure.error), failure.error, names);
+  report(titleOf(progress, failure.error), failure.error, names);
   return 'failed';
 }
 
@@ -128,14 +133,12 @@ const retryTitle = (progress: string | undefined) =>
 function uploadFilesToCloudFolder(
   parentId: string,
   files: NamedPath[],
-  sameNames?: SameNames,
-  onBegin?: (taskId: string) => void,
+  options?: UploadOptions,
 ): Promise<UploadOutcome> {
   return uploadAll(
     files.map((file) => ({ ...file, parentId })),
     retryTitle,
-    sameNames,
-    onBegin,
+    options,
   );
 }
 
@@ -244,7 +247,7 @@ export async function uploadDroppedTargets(dropped: File[]): Promise<void> {
   const reusedDirs: string[] = [];
   const problems: string[] = [];
   const hidden: string[] = [];
-  let hasFailedFiles = false;
+  const failures: Parameters<typeof reportFailedTransfer>[] = [];
   let folderCard = '';
 
   /** Keeps the finished cards of many small folders from piling up. */
@@ -256,10 +259,12 @@ export async function uploadDroppedTargets(dropped: File[]): Promise<void> {
   /** Returns false once the whole drop has to stop. */
   async function upload(parentId: string, { files, folders }: Targets, depth: number): Promise<boolean> {
     if (signal.aborted) return false;
-    const onBegin = depth > 0 ? replaceFolderCard : undefined;
-    const outcome = await uploadFilesToCloudFolder(parentId, files, sameNames, onBegin);
+    const outcome = await uploadFilesToCloudFolder(parentId, files, {
+      sameNames,
+      onBegin: depth > 0 ? replaceFolderCard : undefined,
+      report: (...failure) => void failures.push(failure),
+    });
     if (outcome === 'stopped') return false;
-    hasFailedFiles ||= outcome === 'failed';
     for (const { name, path } of folders) {
       // A link may lead in a circle.
       const content = depth < DROP_MAX_DEPTH ? await listLocalFolder(path) : undefined;
@@ -286,12 +291,19 @@ export async function uploadDroppedTargets(dropped: File[]): Promise<void> {
   if (targets.files.length + targets.folders.length === 0) return warnToast('只能上传这台电脑上的文件');
   const sameNames = new SameNames(targets.files.length === 1 && targets.folders.length === 0);
   const isComplete = await upload(target, targets, 0);
-  if (signal.aborted || targets.folders.length === 0) return;
+  if (signal.aborted) return;
+  const [failure] = failures;
+  if (failure) {
+    // Once for all folders, of which there may be hundreds.
+    const title = failures.length > 1 ? '部分文件上传失败，请重试' : failure[0];
+    const names = failures.flatMap(([, , own = []]) => own);
+    reportFailedTransfer(title, failure[1], names);
+  }
+  if (targets.folders.length === 0) return;
   finishTransfer();
-  if (!isComplete) return;
-  if (problems[0]) return reportFailedTransfer(problems[0], problems.join('\n'));
-  // The warning about a failed file matters more than the notices below.
-  if (hasFailedFiles) return;
+  if (problems[0]) reportFailedTransfer(problems[0], problems.join('\n'));
+  // A warning matters more than the notices below.
+  if (!isComplete || problems[0] || failure) return;
   if (hidden.length > 0)
     warnToast(`已跳过 ${hidden.length} 个以「.」开头的隐藏文件或文件夹`, hidden.slice(0, 10).join('、'));
   else if (reusedDirs[0]) showToast(`已合并到云空间里的同名文件夹「${reusedDirs[0]}」`, 3000);
