@@ -1,5 +1,6 @@
 import { PROMPT_SOURCES } from '../agent/protocol.ts';
 import { fieldsOf, itemsOf, textOf } from '../lib/fields.ts';
+import type { ApprovalRequest } from './questions.ts';
 
 /** One question of an agent's card. Agents write the names of its members in several ways. */
 export interface CardQuestion {
@@ -17,6 +18,11 @@ export interface CardQuestion {
 
 /** What the agent calls the answer that allows a single call. */
 export const ALLOW_ONCE = '本次允许';
+
+/** Whether a card can be answered for the user. Another agent may name its options differently. */
+export function offersAllowOnce({ presentation }: Pick<ApprovalRequest, 'presentation'>): boolean {
+  return presentation.options.some(({ label }) => label === ALLOW_ONCE);
+}
 
 const MULTI_SELECT_KEYS = ['multi_select', 'multiSelect', 'multiple', 'allow_multiple', 'allowMultiple', 'multi'];
 

@@ -92,16 +92,16 @@ export function createDriveDownload(deps: DownloadDeps) {
 
   /**
    * Returns whether the cloud still has the content that the copy was made from. A file that is moved, or stored again
-   * as it was, gets a new time.
+   * as it was, gets a new time. Undefined if that can't be found out now.
    */
-  async function isInDrive(copy: LocalCopy, stored: DriveVersion, signal: AbortSignal): Promise<boolean> {
+  async function isInDrive(copy: LocalCopy, stored: DriveVersion, signal: AbortSignal): Promise<boolean | undefined> {
     const { id, version, original } = copy;
     if (isSameVersion(version, stored)) return true;
     if (stored.size !== original.size) return false;
     const destDir = newFolderIn(folders.opened);
     try {
       const result = await fetchFile(id, { destDir, fileName: basename(copy.path), version: stored }, { id }, signal);
-      return result.ok && (await hasContent(result.path, await stat(result.path), original));
+      return result.ok ? await hasContent(result.path, await stat(result.path), original) : undefined;
     } finally {
       await discardPath(destDir);
     }

@@ -1,4 +1,5 @@
 import { CLOUD_FILES_ROOT_ID, type DriveFailure } from '#shared/drive/files';
+import { DRIVE_NETWORK_ERROR } from '#shared/drive/texts';
 import type { DriveProvider } from '../rest/listing.ts';
 import type { DriveVersion } from '../rest/replies.ts';
 import type { LocalCopy } from './local-copies.ts';
@@ -34,13 +35,15 @@ export async function findConflict(
   provider: DriveProvider,
   copy: LocalCopy | undefined,
   place: DrivePlace,
-  isInDrive: (copy: LocalCopy, stored: DriveVersion) => Promise<boolean>,
+  isInDrive: (copy: LocalCopy, stored: DriveVersion) => Promise<boolean | undefined>,
   sentBytes?: number,
 ): Promise<DriveFailure | undefined> {
   const replaced = await findIn(provider, place);
   if ('error' in replaced) return { ok: false, ...replaced };
   if (replaced.id === null) return undefined;
   const version = replaced.id === copy?.id && (await provider.file(replaced.id));
-  if (version && (version.size === sentBytes || (await isInDrive(copy, version)))) return undefined;
+  const isUnchanged = version && (version.size === sentBytes || (await isInDrive(copy, version)));
+  if (isUnchanged) return undefined;
+  if (isUnchanged === undefined) return { ok: false, error: DRIVE_NETWORK_ERROR };
   return { ok: false, error: '云空间里的文件已被修改，未覆盖', changedInDrive: true };
 }

@@ -10,7 +10,7 @@ vi.mock('#shared/lib/async', async (importOriginal) => ({
 }));
 
 test('an upload that has begun lasts through a longer outage than one that never reached the drive', async () => {
-  const isOnline = [true, ...Array.from({ length: 12 }, () => false), true];
+  const isOnline = [true, ...Array.from({ length: 12 }, () => false), true, true];
   let requests = 0;
   const server = createServer((request, response) =>
     isOnline[requests++] ? response.end('{}') : request.socket.destroy(),
@@ -21,8 +21,9 @@ test('an upload that has begun lasts through a longer outage than one that never
   const access = { token: 'token', baseUrl, renewToken: async () => null };
   const open = () => new WriteSession({}, access, new AbortController().signal);
   const begun = open();
-  for (const step of ['新建上传会话', '上传文件内容'])
-    expect(await begun.send(step, { url: baseUrl })).toMatchObject({ status: 200 });
+  expect(await begun.send('新建上传会话', { url: baseUrl })).toMatchObject({ status: 200 });
+  const checkBeforeRetry = async () => (isOnline[requests++] ? undefined : { ok: false as const, error: '无法连接' });
+  expect(await begun.send('上传文件内容', { url: baseUrl, checkBeforeRetry })).toMatchObject({ status: 200 });
   requests = isOnline.length;
   await expect(open().send('新建上传会话', { url: baseUrl })).rejects.toThrow();
   expect(requests).toBeLessThan(isOnline.length + 10);

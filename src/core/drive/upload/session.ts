@@ -102,7 +102,8 @@ export class WriteSession {
         // The message can't tell a cancellation, since Node also calls a cut connection "aborted".
         const code = errorCode(error);
         if (signal.aborted || code === 'FILE_CHANGED' || code === CHANGED_IN_DRIVE) throw error;
-        const waitMs = retryPause(attempt, this.#hasReachedDrive && isConnectError(error));
+        const isOutage = code === 'NOT_CHECKED' || isConnectError(error);
+        const waitMs = retryPause(attempt, this.#hasReachedDrive && isOutage);
         if (waitMs === undefined) {
           this.warn(`${label}连续失败 ${attempt + 1} 次（${errorMessage(error)}），放弃`);
           throw error;

@@ -1,5 +1,6 @@
 import type { ConversationReportSink } from '#core/reports';
 import type { Turn, TurnRegister } from '#core/turns';
+import { offersAllowOnce } from '#shared/chat/card-questions';
 import type { EventOf } from '#shared/chat/events';
 import type { ApprovalRequest } from '#shared/chat/questions';
 import { BoundedMap } from '#shared/lib/bounded-map';
@@ -70,7 +71,7 @@ export class MirroredTurns {
         const turn = this.#deps.register.get(taskId);
         cards.rememberMobileHitl(signal, event as EventOf<'approval' | 'ask-user'>, turn?.syncId);
         const isAllowed = () => event.type === 'approval' && this.#deps.isAllowed(turn, signal.source, event.approval);
-        if (event.type === 'approval' && isAllowed()) {
+        if (event.type === 'approval' && offersAllowOnce(event.approval) && isAllowed()) {
           void cards.allow(event.approval.id, isAllowed, () => emit(event));
           continue;
         }

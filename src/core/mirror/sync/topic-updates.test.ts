@@ -1,7 +1,7 @@
 import { expect, onTestFinished, test, vi } from 'vitest';
 import type { ChatMessage } from '#shared/chat/chat';
 import { findDeletedMessageIds, type LocalTurnDeletions } from '#shared/chat/turn-deletion';
-import { parseSyncTopicPayload } from '../frames/sync-update.ts';
+import { type SyncTopicUpdate, parseSyncTopicPayload } from '../frames/sync-update.ts';
 import { TopicUpdates, type TopicUpdatesDeps } from './topic-updates.ts';
 
 /** The turns that ran on this computer, by their sync ids. */
@@ -148,6 +148,22 @@ test("a turn's update with an old title doesn't undo a rename, but the phone can
   expect(renamed()).toBeUndefined();
   await apply({ conv_id: 'c', topic_summary: { title: '旧名' } });
   expect(renamed()).toBe('旧名');
+});
+
+test('what the phone has changed in a topic before its conversation was known is applied in order', async () => {
+  const { topics, emit, updates, apply } = setUp({ id: 'c', title: '新对话' });
+  const find = topics.findConversationByRemoteConvId;
+  topics.findConversationByRemoteConvId = async () => undefined;
+  const changed = (title: string, permission_mode: string) =>
+    apply({ conv_id: '123456', topic_summary: { title }, permission_mode } as SyncTopicUpdate);
+  await changed('早', 'full_access');
+  topics.findConversationByRemoteConvId = find;
+  const later = changed('晚', 'auto_approve');
+  updates.noteFound('123456');
+  await later;
+  await vi.waitFor(() => expect(topics.renameConversationFromRemoteSync).toHaveBeenCalledTimes(2));
+  expect(topics.renameConversationFromRemoteSync.mock.lastCall?.[2]).toBe('晚');
+  expect(emit.mock.lastCall).toMatchObject([{ permissionProfile: 'auto_approve' }]);
 });
 
 test('an earlier turn of this computer is recognised, although a chip splits its question', async () => {

@@ -109,9 +109,15 @@ export class TopicUpdates {
 
   /** Call it when the session of a phone's topic is known. */
   noteFound(convId: string): void {
+    void this.#queue.run(convId, () => this.#attempt(convId, () => this.#applyEarly(convId)));
+  }
+
+  /** Returns whether there was anything. */
+  async #applyEarly(convId: string): Promise<boolean> {
     const updates = this.#early.get(convId) ?? [];
     this.#early.delete(convId);
-    for (const update of updates) void this.onSyncTopicUpdate(update);
+    for (const update of updates) await this.#apply(update);
+    return updates.length > 0;
   }
 
   /** Call when the connection is back: cards may have been answered on another device meanwhile. Never rejects. */
@@ -180,6 +186,8 @@ export class TopicUpdates {
     const match =
       known ?? (await topics.findConversationByRemoteConvId(convId)) ?? (!isDeletion && (await this.#fetch(convId)));
     if (!match) return this.#keepEarly(update);
+    // The newer update counts. The earlier ones may have changed the conversation.
+    if (await this.#applyEarly(convId)) return this.#apply(update);
 
     const steps: (() => Promise<Changes>)[] = isDeletion
       ? [() => this.#delete(match, convId)]

@@ -6,7 +6,7 @@ import {
   type RemoteAnswer,
   type ReportAskUserQuestion,
 } from '#core/reports';
-import { ALLOW_ONCE, cardKindOf, cardSourceOf, readCardQuestion } from '#shared/chat/card-questions';
+import { ALLOW_ONCE, cardKindOf, cardSourceOf, offersAllowOnce, readCardQuestion } from '#shared/chat/card-questions';
 import type { ApprovalRequest, AskUserAnswer, AskUserPrompt } from '#shared/chat/questions';
 import { ZarnError } from '#shared/lib/errors';
 import { type Fields, textOf } from '#shared/lib/fields';
@@ -231,8 +231,7 @@ export class PendingQuestions {
     };
     const args = splitGoal(hasArguments(approvalArguments(question)) ? approvalArguments(question) : first.args).shown;
     const isAllowed = this.#findPermission(approval, others.length === 0 ? args : undefined);
-    const canAllow = request.presentation.options.some(({ label }) => label === ALLOW_ONCE);
-    if (isAllowed && canAllow) void this.#allow(approval, isAllowed, show);
+    if (isAllowed && offersAllowOnce(request)) void this.#allow(approval, isAllowed, show);
     else show();
   }
 
