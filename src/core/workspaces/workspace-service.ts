@@ -309,7 +309,7 @@ export class WorkspaceService implements UserArea {
     });
   }
 
-  /** Removes the workspace of a scheduled task that couldn't be created, if its folder is empty. */
+  /** Removes the workspace of a scheduled task that doesn't exist, if its folder is empty. */
   async releaseCronWorkspace(id: string): Promise<void> {
     const workspace = await this.#find(id);
     if (workspace?.kind !== 'cron') return;

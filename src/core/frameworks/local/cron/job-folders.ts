@@ -14,7 +14,7 @@ import type { TaskApprovals } from './task-approvals.ts';
 /** Manages the working folders of scheduled tasks. */
 export interface CronWorkspaces {
   ensureCronWorkspace(createdAt: number, ownId?: string): Promise<Workspace>;
-  /** Removes the folder of a task that couldn't be created, if it is empty. */
+  /** Removes the folder of a task that doesn't exist, if it is empty. */
   releaseCronWorkspace(workspaceId: string): Promise<void>;
   releaseTaskFolder(workspaceId: string): Promise<void>;
   /** Returns undefined for a folder that belongs to a single task, and for one that is gone. */
@@ -92,10 +92,11 @@ export class JobFolders {
     }
   }
 
-  /** Call it if the job that the folder was created for doesn't exist. */
-  async release(workspaceId: string): Promise<void> {
-    const metas = await this.#deps.meta.read();
-    if ([...metas.values()].some((meta) => meta.workspaceId === workspaceId)) return;
+  /** Call it if the job that the folder was created for doesn't exist. A conversation may still work there. */
+  async release(workspaceId: string, jobId?: string): Promise<void> {
+    const [metas, workspaces] = await Promise.all([this.#deps.meta.read(), this.#deps.bindings.read()]);
+    const isOfOther = [...metas].some(([id, meta]) => id !== jobId && meta.workspaceId === workspaceId);
+    if (isOfOther || [...workspaces.values()].includes(workspaceId)) return;
     await this.#workspaces.releaseCronWorkspace(workspaceId);
   }
 

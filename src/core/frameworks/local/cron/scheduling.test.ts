@@ -155,12 +155,12 @@ const reconcile = () => scheduling.facet.remove('none');
 const ended = () => expect.poll(() => events.filter(({ type }) => type === 'done' || type === 'error').length);
 const jobOf = (id: string) => jobs.get(id);
 
-test('a removed task keeps its folder, and its runs keep its name', async () => {
+test('a removed task leaves no empty folder, and its runs keep its name', async () => {
   const { id } = await scheduling.facet.create(TASK);
   expect(jobOf(id)).toMatchObject({ cron_expr: '0 */1 * * *', workspace_id: 'ws-new', project_dir: '/ws-new' });
   expect(await scheduling.facet.update(id, { enabled: false })).toMatchObject({ name: '周报', enabled: false });
   await scheduling.facet.remove(id);
-  expect([jobs.size, workspaces]).toEqual([0, ['ws-new']]);
+  expect([jobs.size, workspaces]).toEqual([0, []]);
   expect(await scheduling.facet.listRuns()).toMatchObject([{ taskName: '周报' }]);
   await expect(scheduling.facet.update(id, {})).rejects.toMatchObject({ code: 'FRAMEWORK_TASK_NOT_FOUND' });
 });
@@ -330,6 +330,22 @@ test('a conversation that is deleted during a run is deleted again when the run 
   push(id, 'r1', 'success', '好');
   await expect.poll(() => deleted).toEqual(['s1', 's1']);
 });
+
+test.each(['task', 'conversation'])(
+  'the folder of a task that has run goes with the last of both: first the %s',
+  async (first) => {
+    const { id } = await scheduling.facet.create(TASK);
+    push(id, 'r1', 'begins');
+    push(id, 'r1', 'success', '好');
+    await ended().toBe(1);
+    const deletions = [() => scheduling.facet.remove(id), () => scheduling.deleteConversation('s1')];
+    if (first === 'conversation') deletions.reverse();
+    await deletions[0]!();
+    expect(workspaces).toEqual(['ws-new']);
+    await deletions[1]!();
+    await expect.poll(() => workspaces).toEqual([]);
+  },
+);
 
 test('the records of many deleted conversations are dropped in few writes', async () => {
   const ids = Array.from({ length: 50 }, (_, index) => `c${index}`);

@@ -348,6 +348,7 @@ export class Scheduling {
     await this.#parts.sessions.delete(conversationId);
     if (jobIds.size === 0) return forgetSessions(this.#parts, new Set([conversationId]));
     await forgetDeletedCronConversations(this.#parts, [conversationId], jobIds);
+    for (const id of jobIds) void this.#parts.tasks.releaseFolder(id);
     // The tasks' other conversations are deleted too.
     this.#parts.sink.onEvent({ type: 'conversation-changed', markUnread: false });
     this.#parts.onChange();

@@ -158,7 +158,7 @@ export class ScheduledTasks {
     return this.#record(row, { ...(scope && { scope }), ...(source && { source }) });
   }
 
-  /** Keeps the task's meta, folder, conversation and past runs. */
+  /** Keeps the task's meta, conversation and past runs, and the folder if they need it. */
   async remove(id: string, signal?: AbortSignal): Promise<void> {
     const rpc = await this.#deps.rpc();
     const row = await rpc.get(id);
@@ -169,6 +169,19 @@ export class ScheduledTasks {
     this.#deps.approvals.forget(id);
     this.#deps.onChange();
     await this.reconcile();
+    await this.releaseFolder(id);
+  }
+
+  /** Call it when a job or its conversation has been deleted. The folder goes with the last of them. Never rejects. */
+  async releaseFolder(id: string): Promise<void> {
+    const workspaceId = this.#deps.meta.state.get(id)?.workspaceId;
+    if (!workspaceId) return;
+    try {
+      const job = await (await this.#deps.rpc()).get(id);
+      if (!job) await this.#folders.release(workspaceId, id);
+    } catch (error) {
+      this.#deps.log.warn(`[cron] 定时任务的空文件夹未能删除: ${formatError(error)}`);
+    }
   }
 
   async annotate(id: string, meta: { scope: CronScope; source: CronSource }): Promise<CronTask> {
