@@ -118,6 +118,7 @@ test.runIf(process.platform === 'linux')('every core operation can be called fro
       uploadCloud: [join(computer.dir, 'none')],
       riskCheck: [{ name: 'a.pdf', url: 'https://files.example/1' }],
       listConversationArtifacts: [],
+      findMovedFile: ['none'],
       locateCloudFile: [conversationId, 'https://files.example/1'],
       listCloudTaskFiles: [conversationId],
       noteCloudTaskFile: [conversationId, 'none'],

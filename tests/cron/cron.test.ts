@@ -82,12 +82,10 @@ test('a run is shown live, and later runs use the same conversation', async () =
   ).toEqual(['整点提醒', '晨间简报']);
 });
 
-test('a removed task leaves only its meta, folder and list of runs behind, even if the gateway crashes', async ({
-  skip,
-}) => {
+test('a removed task leaves only its meta and list of runs behind, even if the gateway crashes', async ({ skip }) => {
   skip(process.platform !== 'linux');
-  const folders = await taskFolders();
-  expect(folders).not.toEqual([]);
+  const [withFile, ...others] = await taskFolders();
+  expect(others).toHaveLength(1);
   const [task] = await listTasks();
   expect(task).toMatchObject({ name: '整点提醒', schedule: NOT_TODAY });
   killGateway();
@@ -106,7 +104,7 @@ test('a removed task leaves only its meta, folder and list of runs behind, even 
   for (const trace of ['喝水-5c1d', task!.id]) {
     await expect.poll(() => tracesBesideRuns(trace)).toEqual([expect.stringMatching(/cron-job-meta\.json$/)]);
   }
-  expect(await taskFolders()).toEqual(folders);
+  await expect.poll(taskFolders).toEqual([withFile]);
 });
 
 test('a file delivered by a task is moderated, and a rejected one cannot be opened', async () => {

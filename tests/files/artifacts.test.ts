@@ -40,6 +40,9 @@ test('artifacts are listed, tracked when moved, and recovered from a corrupt ind
   await mkdir(join(dirname(path), '归档'));
   const movedTo = join(dirname(path), '归档', basename(path));
   await rename(path, movedTo);
+  await page.getByRole('link', { name: conversationTitle }).click();
+  await page.getByTestId('file-card').filter({ hasText: '计划.md' }).click();
+  await page.getByText(`现在的位置：${movedTo}`).waitFor();
   expect((await names()).sort()).toEqual(['归档/计划.md', '总结.md'].sort());
   await rm((await summary!())!.path);
   expect(await names()).toEqual(['归档/计划.md']);

@@ -33,7 +33,7 @@ export interface UserFilesDeps {
   workspaces: WorkspaceService;
   share: ShareService;
   frameworks(): Pick<FrameworkService, 'cloudFiles'>;
-  artifacts: Pick<ConversationArtifactService, 'list'>;
+  artifacts: Pick<ConversationArtifactService, 'list' | 'findMoved'>;
   resolveConversationProjectDir(conversationId: string): Promise<string | undefined>;
   upload(path: string): Promise<CloudUploadResult>;
   shell: { localPathOf(file: HeldFile): Promise<string>; readClipboardImage(): Promise<Buffer | undefined> };
@@ -143,6 +143,7 @@ export class UserFiles implements UserArea {
             return [];
           }
         }),
+      findMovedFile: async (path) => (await artifacts.findMoved(path)) ?? null,
       locateCloudFile: async (conversationId, url) =>
         (await cloudFiles().locateCloudFileLocal(conversationId, url)) ?? null,
       listCloudTaskFiles: async (conversationId) => cloudFiles().listTaskFiles(conversationId),

@@ -1,3 +1,4 @@
+import { type ReactNode, useEffect } from 'react';
 import { FILE_GONE } from '#shared/files/files';
 import { errorCode } from '#shared/lib/errors';
 import { visibleText } from '#shared/lib/visible-text';
@@ -8,6 +9,7 @@ import { showToast } from '../store/index.ts';
 import { passOn } from '../store/unsaved-tabs.ts';
 import { openOutside } from './open-outside.ts';
 import { PreviewPlaceholder } from './preview-placeholder.tsx';
+import { useDerivedState } from './use-derived-state.ts';
 import type { PreviewSource } from './use-preview-read.ts';
 
 interface UnreadableFileProps {
@@ -21,10 +23,7 @@ interface UnreadableFileProps {
 export function UnreadableFile({ source, error = '读取文件失败，请稍后重试', isGone }: UnreadableFileProps) {
   const { path = '' } = source;
   const badge = <FileTypeIcon name={path} />;
-  if (isGone) {
-    const action = { label: '打开所在文件夹', run: () => void openNearestFolder(path) };
-    return <PreviewPlaceholder badge={badge} title={FILE_GONE} hint={visibleText(path)} action={action} />;
-  }
+  if (isGone) return <MissingFile path={path} badge={badge} />;
   const action = { label: '用其他应用打开', run: () => void openOutside(source) };
   return (
     <PreviewPlaceholder
@@ -34,6 +33,17 @@ export function UnreadableFile({ source, error = '读取文件失败，请稍后
       action={action}
     />
   );
+}
+
+/** Says where the file is now, if that is known. */
+function MissingFile({ path, badge }: { path: string; badge: ReactNode }) {
+  const [place, setPlace] = useDerivedState<string | null>(path);
+  useEffect(() => {
+    zarn.files.findMovedFile(path).then(setPlace, () => undefined);
+  }, [path, setPlace]);
+  const hint = visibleText(place ? `现在的位置：${place}` : path);
+  const action = { label: '打开所在文件夹', run: () => void openNearestFolder(place ?? path) };
+  return <PreviewPlaceholder badge={badge} title={FILE_GONE} hint={hint} action={action} />;
 }
 
 /** Opens the folder that the missing file was in or, if that is gone too, the one above. */

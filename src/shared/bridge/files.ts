@@ -79,6 +79,8 @@ export const files = {
     >(),
   /** Lists the files produced by conversations that still exist, and by cloud sandbox runs. */
   listConversationArtifacts: operation<() => Promise<ConversationArtifactListing>>(),
+  /** Returns where a file is now that a task has delivered at this path, or null if that isn't known. */
+  findMovedFile: operation<(path: string) => Promise<string | null>>(),
   /** Returns the path of the copy that was downloaded for a file of a cloud conversation. */
   locateCloudFile: operation<(conversationId: string, url: string) => Promise<string | null>>(),
   listCloudTaskFiles: operation<(conversationId: string) => Promise<CloudTaskFile[]>>(),

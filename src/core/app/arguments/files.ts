@@ -35,6 +35,7 @@ export const files = defineArguments('files', () => ({
       localPath: z.optional(checkedByHandler<string>()),
     }),
   ],
+  findMovedFile: [text],
   locateCloudFile: [text, text],
   listCloudTaskFiles: [text],
   noteCloudTaskFile: [text, text, optionalNumber],

@@ -130,6 +130,9 @@ test('lists each file once, follows moved files and omits missing ones', async (
 
   await rename(join(project, 'c.md'), join(project, 'sub/c.md'));
   await rm(join(project, 'sub/b.md'));
+  const placeOf = (name: string) => service.findMoved(join(project, name));
+  // Before and after the next listing has noticed it.
+  expect([await placeOf('c.md'), await placeOf('sub/b.md')]).toEqual([join(project, 'sub/c.md'), undefined]);
   expect(await listed()).toEqual(['one a.md', 'one outside.md', 'two sub/c.md']);
 
   // It is also known after its conversation has gone on.
@@ -143,6 +146,7 @@ test('lists each file once, follows moved files and omits missing ones', async (
   await rm(join(project, 'a.md'));
   await rm(join(home, 'outside.md'));
   expect(await listed()).toEqual(['two d.md', 'two sub/c.md']);
+  expect([await placeOf('c.md'), await placeOf('a.md')]).toEqual([join(project, 'sub/c.md'), undefined]);
   await rename(join(project, 'd.md'), join(project, 'final.md'));
   await writeFile(join(project, 'sub/d.md'), 'last year');
   setConversation('two', [file(join(project, 'c.md')), file('d.md'), file('final.md')], 3);

@@ -180,6 +180,10 @@ export class ArtifactIndexDb {
     return this.#statements.listResolved.all(limit);
   }
 
+  listResolvedNamed(name: string): ArtifactRow[] {
+    return this.#statements.listNamed.all(name);
+  }
+
   /** Returns missing files, newest first. */
   listMissingArtifacts(limit: number): ArtifactRow[] {
     return this.#statements.listMissing.all(limit);
@@ -254,6 +258,7 @@ function prepare(db: Database) {
     listResolved: db.prepare<number, ArtifactRow>(
       `${SELECT} WHERE resolved_path IS NOT NULL ORDER BY modified_at DESC LIMIT ?`,
     ),
+    listNamed: db.prepare<string, ArtifactRow>(`${SELECT} WHERE name = ? COLLATE NOCASE AND resolved_path IS NOT NULL`),
     listMissing: db.prepare<number, ArtifactRow>(
       `${SELECT} WHERE resolved_path IS NULL ORDER BY modified_at DESC LIMIT ?`,
     ),

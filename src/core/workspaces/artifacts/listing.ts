@@ -1,6 +1,7 @@
 import { type Log, isDriveAnswering } from '#core/base';
 import type { Conversation, ConversationListing } from '#shared/chat/chat';
 import type { ConversationArtifactEntry, ConversationArtifactListing } from '#shared/files/artifacts';
+import { fileNameFromPath } from '#shared/files/preview-paths';
 import { mapLimited, singleFlight } from '#shared/lib/async';
 import { errorMessage } from '#shared/lib/errors';
 import type { ArtifactIndex, ArtifactIndexDb, ArtifactRow, FoundArtifact } from './index-db.ts';
@@ -43,6 +44,22 @@ export class ArtifactListing {
       index.reportFailure(db, '读产物索引失败，本次回落内存汇总', error);
       return this.#listLegacy();
     }
+  }
+
+  /** Returns where the file is now that a conversation has delivered at this path, if that is known. */
+  async findMoved(path: string): Promise<string | undefined> {
+    const { index, reader, folders } = this.#deps;
+    const db = await index.open();
+    const locator = new FileLocator(this.#deps);
+    const wasThere = async ({ conversationId, declaredPath, resolvedPath }: ArtifactRow) => {
+      const places = await locator.placesOf(declaredPath, await reader.projectDirOf(conversationId));
+      return [resolvedPath!, ...places].some((place) => folders.same(place, path));
+    };
+    for (const row of db?.listResolvedNamed(fileNameFromPath(path)) ?? []) {
+      const [found] = (await wasThere(row)) ? await this.#verify(db!, [row], []) : [];
+      if (found) return found.resolvedPath!;
+    }
+    return undefined;
   }
 
   /** Updates the rows of moved files and restores those of files that have reappeared. */

@@ -101,9 +101,14 @@ export class FileLocator {
     if (isRemoteUrl(path)) {
       return firstFile([await this.#cloud.locateCloudFile(conversationId, path).catch(() => undefined)]);
     }
+    return firstFile(await this.placesOf(path, projectDir));
+  }
+
+  /** Returns the paths on this computer that the path may stand for. */
+  async placesOf(path: string, projectDir?: string): Promise<string[]> {
     const present = await this.#presentPath(path);
     const inProject = projectDir && resolveWorkspaceFilePath(this.#folders, projectDir, present);
-    return (await firstFile([inProject])) ?? firstFile([resolveDirectPreviewPath(this.#folders, present)]);
+    return [inProject, resolveDirectPreviewPath(this.#folders, present)].flatMap((place) => place || []);
   }
 
   async #findMoved(path: string, projectDir: string | undefined): Promise<string | undefined> {

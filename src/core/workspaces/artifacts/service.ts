@@ -50,6 +50,10 @@ export class ConversationArtifactService implements UserArea {
     return this.#user?.listing.list() ?? { ok: false, error: '读取任务列表失败' };
   }
 
+  async findMoved(path: string): Promise<string | undefined> {
+    return this.#user?.listing.findMoved(path);
+  }
+
   /** Lists a file of a running turn immediately. Its message id is filled in later from the history. */
   noteLiveFileBlock(conversationId: string, block: FileBlock): void {
     const user = this.#user;
