@@ -40,6 +40,31 @@ test('a row that moves while the agent points at it is clicked all the same, and
 });
 
 test.each([
+  ['a list', { ref: true }, '上海', 'list.innerHTML = list.innerHTML'],
+  ['a chart', { x: 30, y: 30 }, '点', 'list.innerHTML = `<b style="position: fixed; inset: 0">点</b>`'],
+])('%s that the page draws anew while the pointer moves can be clicked', async (_name, target, hit, draw) => {
+  const tab = await agent.client.open(
+    agent.page(`<output></output><ul><li><button>北京</button><li><button>上海</button></ul><script>
+      const list = document.querySelector('ul');
+      list.onmousemove = () => { ${draw} };
+      list.onclick = (event) => document.querySelector('output').append(event.target.textContent);
+    </script>`),
+  );
+  await tab.act('click', 'ref' in target ? { ref: await refOf(tab, '上海') } : target);
+  expect(await tab.text('output')).toBe(hit);
+});
+
+test('a page that comes back does not take the refs of the one that was left', async () => {
+  const detail = agent.page('<button onclick="history.back()">返回</button><button>打印</button>');
+  const tab = await agent.client.open(agent.page(`<a href="${detail}">合同</a><button>删除</button>`));
+  await tab.act('click', { ref: await refOf(tab, '合同') });
+  const [back, print] = [await refOf(tab, '返回'), await refOf(tab, '打印')];
+  await tab.act('click', { ref: back });
+  await expect.poll(() => tab.text()).toContain('删除');
+  expect(await tab.act('click', { ref: print })).toMatchObject({ error: { code: 'STALE_REF' } });
+});
+
+test.each([
   ['a text field', '<input id="own" value="甲丙">'],
   ['an editor', '<div id="own" contenteditable>甲丙</div>'],
   ['an editor in a frame', `<iframe srcdoc="<div id='own' contenteditable>甲丙</div>"></iframe>`],

@@ -12,6 +12,7 @@ export function createRefs() {
     signs: string[];
   }
   const page = window as Window & { __zarnRefs?: Map<string, Entry> };
+  const isFirst = !page.__zarnRefs;
   const known = (page.__zarnRefs ??= new Map());
   /** Their own text is what was entered, or what the next click does, such as "展开" and then "收起". */
   const CHANGING =
@@ -92,5 +93,7 @@ export function createRefs() {
       for (const entry of known.values()) if (row && entry.row === row) entry.signs = signsOf(row);
     },
   };
+  // The browser may bring the document back when the agent already knows another one by the same refs.
+  if (isFirst) addEventListener('pagehide', refs.clear);
   return refs;
 }

@@ -448,11 +448,15 @@ export class PageDriver {
   async #click(target: ActionTarget, isDouble = false) {
     const { ref = '' } = target;
     const presses = isDouble ? 2 : 1;
+    let last: Point | undefined;
     for (const deadline = Date.now() + REACTION_MS; Date.now() < deadline;) {
       const point = await this.#resolvePoint(target, presses);
       const clicked = ref ? undefined : await this.access.evaluate(buildAimAtScript(point, presses));
       const sentAt = Date.now();
-      for (let count = 1; count <= presses; count += 1) await this.#clickOnce(point, count);
+      // Charts draw something else under the pointer whenever it moves.
+      const isThere = last?.x === point.x && last.y === point.y;
+      last = point;
+      for (let count = 1; count <= presses; count += 1) await this.#clickOnce(point, count, isThere);
       const clickedAt = Math.max(sentAt, Date.now() - CONFIRMATION_MS);
       // A page that is asking something now, or is being replaced, has got the click.
       if (this.#page.dialog()) return { point, clicked, clickedAt };
@@ -463,9 +467,9 @@ export class PageDriver {
   }
 
   /** The browser keeps the order of input events, so they need not wait for each other. */
-  async #clickOnce(point: Point, clickCount: number): Promise<void> {
+  async #clickOnce(point: Point, clickCount: number, isThere = clickCount > 1): Promise<void> {
     await Promise.all([
-      this.access.mouse({ type: 'mouseMoved', ...point, ...NO_BUTTON }),
+      !isThere && this.access.mouse({ type: 'mouseMoved', ...point, ...NO_BUTTON }),
       this.access.mouse({ type: 'mousePressed', ...point, button: 'left', buttons: 1, clickCount }),
       this.access.mouse({ type: 'mouseReleased', ...point, button: 'left', buttons: 0, clickCount }),
     ]);

@@ -15,8 +15,30 @@ export function guardPress<T extends ResolvedRef>(found: T, ref: string, presses
   const view = element.ownerDocument.defaultView!;
   const TYPES = ['pointerdown', 'mousedown', 'pointerup', 'mouseup', 'click', 'dblclick'];
   const results: boolean[] = [];
+  const path: Element[] = [];
+  for (let at: Element | null = measured; at; at = sight.parentOf(at)) path.push(at);
+
+  const indexOf = (part: Element) => [...(part.parentElement?.children ?? [])].indexOf(part);
+  const isAlike = (old: Element, now: Element) =>
+    old.tagName === now.tagName &&
+    old.textContent === now.textContent &&
+    old.childElementCount === now.childElementCount &&
+    (!old.parentElement || indexOf(old) === indexOf(now));
+
+  /** Some pages replace what the pointer moves over with the same again. */
+  function isRedrawn(hit: Element): boolean {
+    let now: Element | null = hit;
+    for (const old of path) {
+      if (now === old) return true;
+      if (!now || old.isConnected || !isAlike(old, now)) return false;
+      now = sight.parentOf(now);
+    }
+    return false;
+  }
+
   const isNamed = (hit: Element) =>
-    sight.belongsTo(hit, element) && sight.innerControl(hit, element) === sight.innerControl(measured, element);
+    isRedrawn(hit) ||
+    (sight.belongsTo(hit, element) && sight.innerControl(hit, element) === sight.innerControl(measured, element));
   const stop = () => TYPES.forEach((type) => view.removeEventListener(type, check, true));
   function check(event: Event): void {
     if (event.type === 'pointerdown') results.push(isNamed(event.composedPath()[0] as Element));
