@@ -597,6 +597,7 @@ test('account numbers, rates, hours and long decimals are read alike when typed,
   await editor.select('B1');
   await paste('15');
   await editor.type('G6', '=100-E6');
+  await editor.type('B7', '=1/4');
   await save();
 
   const cell = await cellsOnDisk('录入.xlsx');
@@ -605,6 +606,7 @@ test('account numbers, rates, hours and long decimals are read alike when typed,
   const values = ['0012', 0.13, 7.104_166_666_666_67, '6225881234567891', 1234.56];
   for (const row of [2, 3, 4]) expect(valuesOf(...Array.from('ABCDE', (column) => column + row))).toEqual(values);
   expect(valuesOf('D5', 'D6', 'E6', 'F6', 'G6')).toEqual(['6225881234567891', '0012', undefined, 1.255, 100]);
+  expect(cell('B7')?.numberFormat).toBe('0%');
 });
 
 test('cells arrive in another workbook as they are, without formulas that would name its sheets', async () => {

@@ -19,7 +19,9 @@ export function watchTyping(signal: AbortSignal): () => Promise<void> {
   const missingMs = () =>
     composedField === document.activeElement ? PAUSE_MS : lastKeyAt + PAUSE_MS - performance.now();
   return async () => {
-    while (missingMs() > 0) await delay(missingMs());
+    // If the window was busy, keys may still be waiting, which come before the end of any delay.
+    do await delay(Math.max(0, missingMs()));
+    while (missingMs() > 0);
   };
 }
 

@@ -1,12 +1,11 @@
 import { AFTER_CELL_EDIT, SheetInterceptorService } from '@univerjs/preset-sheets-core';
-import type { ICellData } from '@univerjs/presets';
 import { CELL_TYPE } from '#shared/workbook/grid/records';
 import type { GridParts } from './create-grid.ts';
 import { type Entry, readEntry } from './read-entry.ts';
 
 type Range = ReturnType<ReturnType<GridParts['workbook']['getActiveSheet']>['getRange']>;
 
-export const contentOf = ({ v }: Entry): ICellData => ({
+export const contentOf = ({ v }: Entry) => ({
   v,
   t: typeof v === 'number' ? CELL_TYPE.number : CELL_TYPE.forcedText,
   p: null,
@@ -17,21 +16,23 @@ export function readEntries({ services, workbook }: GridParts): void {
   const book = workbook.getWorkbook();
   services.get(SheetInterceptorService).writeCellInterceptor.intercept(AFTER_CELL_EDIT, {
     priority: 1,
-    handler(cell, { subUnitId, row, col }, next) {
-      const text = cell?.p?.body ? cell.p.body.dataStream.replace(/\r\n$/, '') : cell?.v;
-      if (!cell || cell.f || cell.t === CELL_TYPE.forcedText || typeof text !== 'string') return next(cell);
+    handler(entered, { subUnitId, row, col }, next) {
+      if (!entered) return next(entered);
       const range = workbook.getSheetBySheetId(subUnitId)!.getRange(row, col);
       const format = range.getNumberFormat();
+      const style = book.getStyles().get(entered.s) ?? {};
+      const formatted = (pattern: string): typeof entered => ({ ...entered, s: { ...style, n: { pattern } } });
+      // The grid shows no format that only the column or row has.
+      const cell = format && !style.n ? formatted(format) : entered;
+      const text = cell.p?.body ? cell.p.body.dataStream.replace(/\r\n$/, '') : cell.v;
+      if (cell.f || cell.t === CELL_TYPE.forcedText || typeof text !== 'string') return next(cell);
       // While the user edits digits that are a text, the grid shows this sign before them.
       const entry = text.startsWith("'")
         ? { v: text.slice(1) }
         : readEntry(text, { format, value: range.getRawValue(), dateSystem: book.getDateSystem() });
       // A text can have parts with formats of their own.
       if (!entry || (cell.p && entry.v === text)) return next(cell);
-      const style = book.getStyles().get(cell.s) ?? {};
-      // The grid shows no format that only the column has.
-      const pattern = entry.pattern || (style.n ? '' : format);
-      return { ...cell, ...contentOf(entry), ...(pattern && { s: { ...style, n: { pattern } } }) };
+      return { ...(entry.pattern ? formatted(entry.pattern) : cell), ...contentOf(entry) };
     },
   });
 }
