@@ -9,6 +9,7 @@ import { pathToFileURL } from 'node:url';
 import { vi } from 'vitest';
 import type { WebSocket } from 'ws';
 import type { EmbeddedCommand, EmbeddedEvent } from '#shared/desktop/embedded';
+import { delay } from '#shared/lib/async';
 import { createPlatform } from '#shell';
 import { WEB_PATH, webService } from '../../dev/cloud/web/web-service.ts';
 import { createPreviewPartition } from '../../src/core/desktop/embedded/preview-partition.ts';
@@ -31,6 +32,7 @@ export async function startAgentBrowser(scaleFactor = 1) {
     const { pathname, searchParams } = new URL(request.url!, 'http://site');
     // Never answers, like a host that a company blocks.
     if (pathname === '/blocked' || (await pages.handle(request, response))) return;
+    await delay(Number(searchParams.get('delay')));
     const html = `<!doctype html><meta charset="utf-8">${searchParams.get('html') ?? ''}`;
     response.setHeader('Content-Type', searchParams.get('type') ?? 'text/html').end(html);
   });

@@ -81,6 +81,19 @@ test.each([
   expect(await tab.text('input[aria-label]')).toBe('1200');
 });
 
+test('what the user types goes on where they were in a frame of another site', async () => {
+  const editor = agent.page('<div contenteditable style="position: fixed; inset: 0">甲</div>');
+  const frame = `<iframe src="${editor.replace('127.0.0.1', 'localhost')}" style="position: fixed; inset: 100px 0 0"></iframe>`;
+  const tab = await agent.client.open(agent.page(`<input aria-label="金额">${frame}`));
+  await expect.poll(() => tab.text()).toContain('甲');
+  const at = { x: 200, y: 110 };
+  agent.user({ ...press, ...at });
+  agent.user({ ...release, ...at });
+  await tab.act('type', { ref: await refOf(tab, '金额'), text: '1200' });
+  agent.user({ type: 'insert', text: '乙' });
+  await expect.poll(() => tab.text()).toContain('甲乙');
+});
+
 test.each<[string, EmbeddedCommand, EmbeddedCommand]>([
   ['holds a mouse button', press, release],
   ['composes a word', { type: 'compose', text: 'ni' }, { type: 'insert', text: '你' }],
@@ -93,4 +106,16 @@ test.each<[string, EmbeddedCommand, EmbeddedCommand]>([
   agent.user(end);
   expect(await clicking).toMatchObject({ status: 200 });
   expect(await tab.text()).toBe('已保存');
+});
+
+test('what the user has submitted is not cancelled when the agent wants to leave the page', async () => {
+  const tab = await agent.client.open(
+    agent.page(`<form><input name="html" style="display: block"><input type="hidden" name="delay" value="4000">
+      <button id="send">提交</button></form>`),
+  );
+  await click(tab, 'input[name="html"]');
+  agent.user({ type: 'insert', text: '已收到' });
+  await click(tab, '#send');
+  expect(await tab.call('navigate', { url: agent.page('') })).toMatchObject({ error: { code: 'BAD_REQUEST' } });
+  await expect.poll(() => tab.text()).toBe('已收到');
 });

@@ -29,7 +29,7 @@ export class PageNavigation {
   #documents = 0;
   #isLoaded = true;
   /** Whether a new document has been requested and has not arrived yet. */
-  #isPending = false;
+  isPending = false;
   #isPosted = false;
   #hasFailed = false;
   #historyTimer: NodeJS.Timeout | undefined;
@@ -41,8 +41,8 @@ export class PageNavigation {
       if (frame.id !== targetId || !this.hasStarted) return;
       const url = frame.unreachableUrl ?? frame.url + (frame.urlFragment ?? '');
       // A blank page, or one from a service worker, arrives without a request.
-      if (!this.#isPending && !frame.unreachableUrl) this.noteStart({ url, method: 'GET' });
-      this.#isPending = this.#isLoaded = false;
+      if (!this.isPending && !frame.unreachableUrl) this.noteStart({ url, method: 'GET' });
+      this.isPending = this.#isLoaded = false;
       this.#documents += 1;
       // A file that a page has made can contain what the page has read.
       const source = url.startsWith('blob:') ? this.#contents : [];
@@ -66,8 +66,8 @@ export class PageNavigation {
     session.on('Page.loadEventFired', () => this.#stop());
     session.on('Page.frameStoppedLoading', ({ frameId }) => {
       if (frameId !== targetId || !this.hasStarted) return;
-      if (this.#isPending && this.url) this.noteStay();
-      this.#isPending = false;
+      if (this.isPending && this.url) this.noteStay();
+      this.isPending = false;
       this.#emit({ type: 'stop' });
       this.#stop();
     });
@@ -95,7 +95,7 @@ export class PageNavigation {
 
   /** Call for every request for a new document, including redirects. */
   noteStart({ url, method }: { url: string; method: string }): void {
-    this.#isPending = true;
+    this.isPending = true;
     this.#isPosted = method === 'POST';
     this.#hasFailed = false;
     this.#nextContents.clear();
@@ -196,9 +196,9 @@ export class PageNavigation {
   /** An endless script or a dialog would also block the next page of the same site. */
   async #interruptIfStuck(): Promise<void> {
     // The browser holds scripts back until a requested document arrives.
-    if (this.#isPending) return;
+    if (this.isPending) return;
     const probe = this.#session.send('Runtime.evaluate', { expression: '0' }).catch(() => true);
-    const isStuck = async () => !(await withTimeout(probe, STUCK_MS, () => false)) && !this.#isPending;
+    const isStuck = async () => !(await withTimeout(probe, STUCK_MS, () => false)) && !this.isPending;
     // A loop may open its next dialog before the interruption reaches it.
     for (let attempt = 0; attempt < INTERRUPTIONS && (await isStuck()); attempt += 1) {
       this.#session.send('Runtime.terminateExecution').catch(() => undefined);

@@ -16,7 +16,13 @@ test("the user's keys wait for the agent in their order, but not for one that is
       return {};
     },
   } as unknown as DevToolsSession;
-  const input = new PageInput({ session, clipboard: {} as BrowserClipboard, onCopied() {}, onAction() {} });
+  const input = new PageInput({
+    session,
+    foreignFrames: () => [],
+    clipboard: {} as BrowserClipboard,
+    onCopied() {},
+    onAction() {},
+  });
   let goOn = () => {};
   const acting = input.takeTurn(async () => {
     await new Promise<void>((resolve) => (goOn = resolve));

@@ -50,6 +50,8 @@ function restAfter(command: InputCommand): number {
 
 interface PageInputDeps {
   session: DevToolsSession;
+  /** The frames of other sites, each with a focus of its own. */
+  foreignFrames(): readonly { session: DevToolsSession }[];
   clipboard: BrowserClipboard;
   onCopied(content: ClipboardContent): void;
   /** Called before the page gets what the user does. */
@@ -118,7 +120,8 @@ export class PageInput {
     this.#endTurn = end;
     this.#steps = Promise.all([this.#steps, this.#turnEnded.next()]);
     // The page answers in order, and each action begins with a question to it.
-    this.#run(keepFocusScript(this.#hasUsersFocus)).catch(() => undefined);
+    const expression = keepFocusScript(this.#hasUsersFocus);
+    for (const session of this.#sessions) session.send('Runtime.evaluate', { expression }).catch(() => undefined);
     return act().finally(end);
   }
 
@@ -136,11 +139,15 @@ export class PageInput {
   /** The agent's clicks take the focus, but what the user types belongs where they were. */
   async #returnFocus(): Promise<void> {
     if (this.#hasUsersFocus) return;
-    await withTimeout(this.#run(RETURN_FOCUS), STUCK_MS, () => undefined).catch(() => undefined);
+    const run = async () => {
+      // A frame can have the focus only after the page around it.
+      for (const session of this.#sessions) await session.send('Runtime.evaluate', { expression: RETURN_FOCUS });
+    };
+    await withTimeout(run(), STUCK_MS, () => undefined).catch(() => undefined);
   }
 
-  #run(expression: string): Promise<unknown> {
-    return this.#deps.session.send('Runtime.evaluate', { expression });
+  get #sessions(): DevToolsSession[] {
+    return [this.#deps, ...this.#deps.foreignFrames()].map(({ session }) => session);
   }
 
   /** Reads what the key has copied before the next input, because pasting replaces it. */
