@@ -1532,7 +1532,10 @@ test('a chart fills its place between two cells, and shows what was saved', asyn
   const drawing = `<wsDr><twoCellAnchor>${corner('from', 1, 1)}${corner('to', 3, 11)}<c:chart r:id="r0"/></twoCellAnchor></wsDr>`;
   const charts = [chartOf('barChart', '小图', seriesOf('S1!A1', 'S1!A1', 'S1!A1'))];
   const head = '<sheetFormatPr defaultRowHeight="15"/>';
-  await open('位置.xlsx', xlsxOf([{ head, rows: [[1]], charts }], { parts: { 'xl/drawings/0.xml': drawing } }));
+  await open(
+    '位置.xlsx',
+    xlsxOf([{ head, rows: [['<c><f>A2</f><v>1</v></c>'], [1]], charts }], { parts: { 'xl/drawings/0.xml': drawing } }),
+  );
   const heights = () =>
     page.evaluate(() =>
       (window as unknown as { pictureSources: string[] }).pictureSources.map(
@@ -1541,7 +1544,7 @@ test('a chart fills its place between two cells, and shows what was saved', asyn
     );
   await expect.poll(heights).toContain('200');
 
-  await editor.type('A1', '70000');
+  await editor.type('A2', '70000');
   await save();
   const sources = () => page.evaluate(() => (window as unknown as { pictureSources: string[] }).pictureSources.join());
   await expect.poll(sources).toContain('>80000<');

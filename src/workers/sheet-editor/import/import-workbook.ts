@@ -99,6 +99,9 @@ const drawingsOf = (artifacts: Map<string, SheetArtifacts>): SheetDrawings =>
 export function readDrawings(bytes: Uint8Array): SheetDrawings {
   const archive = openOfficeArchive(bytes);
   const source = loadWorkbook(archive);
+  // Other programs shall compute the formulas again, but the editor has just done so.
+  for (const { rows } of source.worksheets)
+    for (const { cells } of rows.values()) for (const cell of cells) cell.value ??= cell.fallback;
   return drawingsOf(parseWorkbookArtifacts(archive, source, parseThemePalette(source), true));
 }
 
