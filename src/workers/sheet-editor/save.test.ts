@@ -14,7 +14,7 @@ import { followCells } from './drawing-anchors.ts';
 import { exportSheetGridToXlsx } from './export/export-workbook.ts';
 import { listExportLosses } from './export/losses.ts';
 import { preserveWorkbookArtifacts } from './export/preserve.ts';
-import { importXlsxToGridSheets } from './import/import-workbook.ts';
+import { importXlsxToGridSheets, readDrawings } from './import/import-workbook.ts';
 import { patchWorkbook } from './patch/patch-workbook.ts';
 import { toArgb } from './stored-values.ts';
 
@@ -133,6 +133,17 @@ describe('patching', () => {
     const rows = [['<c><f>A2</f><v>0</v></c>', '<c><f>1+1</f><v>2</v></c>']];
     const source = xlsxOf([{ rows }], { head: '<calcPr fullCalcOnLoad="1"/>' });
     expect((await patch(source, [0, 0, { f: '=A2', v: 7 }]))[SHEET]).toContain('<f>A2</f><v>7</v>');
+  });
+
+  test('a chart stays in the editor after a save if its new numbers cannot be found', async () => {
+    const charts = (values: string) => [chartOf('barChart', '', seriesOf('S1!A1', 'S1!A1', values))];
+    const source = xlsxOf([
+      { rows: [[1]], charts: charts('S1!A1') },
+      { rows: [[1]], charts: charts('OFFSET(S1!A1,0,0,2)') },
+    ]);
+    const before = await load(source);
+    const saved = await patchWorkbook(source, findChanges(before, edited(before, [[0, 0, { v: 2 }]]))!);
+    expect([...readDrawings(saved).keys()]).toEqual(['S1']);
   });
 
   test('a changed style keeps what the grid does not know of the old one', async () => {

@@ -114,6 +114,20 @@ test.each([
   expect(texts).toEqual([sum, sum === '2' ? '=NOSUCH()' : '5']);
 });
 
+test('what depends on a pivot table or on the name of the file is shown as a formula, not as an error', async () => {
+  const formulas = ['GETPIVOTDATA("金额",A9)', 'MID(CELL("filename",A9),2,9)'];
+  const rows = [formulas.map((formula) => `<c><f>${formula}</f><v>5</v></c>`)];
+  const { texts } = await parse([{ rows }], { head: '<calcPr fullCalcOnLoad="1"/>' });
+  expect(texts).toEqual(formulas.map((formula) => `=${formula}`));
+});
+
+test('a workbook without formulas from an earlier Excel keeps the charts whose cells cannot be found', async () => {
+  const series = '<c:ser><c:val><c:f>[0]!最近</c:f><c:pt idx="0"><c:v>7</c:v></c:pt></c:val></c:ser>';
+  const sheets = [{ rows: [[7]], charts: [chartOf('barChart', '', series)] }];
+  const { sheet } = await parse(sheets, { head: '<calcPr calcId="162913"/>' });
+  expect(sheet.charts?.map((chart) => chart.series[0]!.values)).toEqual([[7]]);
+});
+
 test('a newer function without its prefix is an error, as in other programs', async () => {
   const rows = [
     ['=MAXIFS(A2:B2,A2:B2,">1")', '=A1+1', '=_xlfn.MAXIFS(A2:B2,A2:B2,">1")', '=MAX(A2:B2)'],

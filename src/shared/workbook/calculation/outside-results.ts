@@ -9,10 +9,12 @@ import { hasOutsideReference } from '../grid/changes.ts';
 
 /** A name, and whether it is called. Names of sheets are left out. */
 const WORD = /"[^"]*"|'[^']*'|(?:_xlfn\.)?([\p{L}_][\p{L}\d_.]*)(?![\p{L}\d_.!])(\(?)/giu;
+/** The usual way to write a sheet's name into a cell. */
+const FILE_NAME = /\bCELL\(\s*"filename"/i;
 
 /**
- * Some formulas from a file are beyond the engine: those that refer to other files, or that call a function it doesn't know,
- * such as a macro's. Returns what tells whether a formula is one of them.
+ * Some formulas from a file are beyond the engine: those that refer to other files or to pivot tables, or that call a function
+ * it doesn't know, such as a macro's. Returns what tells whether a formula is one of them.
  */
 export function findBeyondEngine(services: Injector, unitId: string): (formula: string) => boolean {
   const functions = services.get(IFunctionService);
@@ -28,7 +30,7 @@ export function findBeyondEngine(services: Injector, unitId: string): (formula: 
   names.update$.subscribe(() => (definitions = readDefinitions()));
 
   const isBeyondEngine = (formula: string, within: string[] = []): boolean => {
-    if (hasOutsideReference(formula)) return true;
+    if (hasOutsideReference(formula) || FILE_NAME.test(formula)) return true;
     // LAMBDA defines functions within the formula.
     const hasOwnFunctions = /\bLAMBDA\(/i.test(formula);
     return Array.from(formula.matchAll(WORD)).some(([, word, isCalled]) => {
@@ -36,7 +38,8 @@ export function findBeyondEngine(services: Injector, unitId: string): (formula: 
       if (!name || within.includes(name)) return false;
       const definition = definitions.get(name);
       if (definition !== undefined) return isBeyondEngine(definition, [...within, name]);
-      return isCalled && !hasOwnFunctions && !functions.hasExecutor(name);
+      // The engine has this function, but no pivot tables.
+      return isCalled && !hasOwnFunctions && (name === 'GETPIVOTDATA' || !functions.hasExecutor(name));
     });
   };
   return isBeyondEngine;
@@ -47,9 +50,7 @@ export function findBeyondEngine(services: Injector, unitId: string): (formula: 
  * an error. Returns what tells whether a formula is one of them.
  */
 export function keepOutsideResults(services: Injector, unitId: string): (formula: string) => boolean {
-  const isOutside = findBeyondEngine(services, unitId);
-  // The editor has no pivot tables, only their cells.
-  const isBeyondEngine = (formula: string) => /\bGETPIVOTDATA\(/i.test(formula) || isOutside(formula);
+  const isBeyondEngine = findBeyondEngine(services, unitId);
   const runtime = services.get(IFormulaRuntimeService);
   const config = services.get(IFormulaCurrentConfigService);
   const setResult = runtime.setRuntimeData.bind(runtime);

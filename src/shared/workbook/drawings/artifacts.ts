@@ -23,6 +23,7 @@ const OMITTED = {
   迷你图: /<\w+:sparkline>/,
   部分条件格式: /<x14:cfRule (?![^<>]*"dataBar")/,
 };
+export const OMITTED_CHARTS = '部分图表';
 const MEDIA_TYPES = new Map([
   ['jpg', 'image/jpeg'],
   ['jpeg', 'image/jpeg'],
@@ -108,7 +109,7 @@ function parseDrawing(reading: Reading, path: string, marks: ReadonlyMap<string,
     else if (isDrawn && isEditor) addOmitted(into, '形状');
     else if (isDrawn) shapes.push({ index, anchor });
     if (omitted || isDrawn) continue;
-    readPart(into, '部分图表', target(chart, 'chart'), (part) => {
+    readPart(into, OMITTED_CHARTS, target(chart, 'chart'), (part) => {
       const xml = readArchiveText(archive, part);
       if (!xml) return;
       into.charts.push({ id: `${path}:chart:${index}`, anchor, ...parseChart(xml, palette, workbook) });

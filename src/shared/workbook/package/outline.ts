@@ -30,7 +30,9 @@ export interface WorkbookOutline {
   sheets: SheetEntry[];
   names: DefinedName[];
   date1904: boolean;
-  /** The program that opens the file calculates it anew, since its results may be missing or old. */
+  /** Whether the file asks the program that opens it to calculate it anew. */
+  asksForCalculation: boolean;
+  /** Whether the formulas' results may be missing or old. */
   needsCalculation: boolean;
   iterates: boolean;
   /** The parts with copies of cells from other workbooks. Formulas name the first one "[1]". */
@@ -88,13 +90,15 @@ export function resolveWorkbookSheets(archive: OfficeArchive): WorkbookOutline {
   // Excel keeps the order of its calculation in the file. Scripts drop it, and leave the results as they were.
   const isCalculated = relationships.some((part) => isRelationship(part, 'calcChain'));
   const isFromEarlier = Number(calculation.calcId) < CURRENT_CALCULATION;
+  const asksForCalculation = isXmlTrue(calculation.fullCalcOnLoad);
   return {
     tabs: shown,
     activeTab: tabs.slice(Math.max(0, activeTab ?? 0)).find(Boolean) ?? shown.at(-1),
     sheets: shown.filter(({ isChart }) => !isChart),
     names: names.map(({ tab, ...name }) => ({ ...name, scope: tab && (tabs[Number(tab)]?.name ?? '') })),
     date1904,
-    needsCalculation: isXmlTrue(calculation.fullCalcOnLoad) || (isFromEarlier && !isCalculated),
+    asksForCalculation,
+    needsCalculation: asksForCalculation || (isFromEarlier && !isCalculated),
     iterates: isXmlTrue(calculation.iterate),
     links,
     partPath: (kind) => relationships.find((part) => isRelationship(part, kind))?.target ?? `xl/${kind}.xml`,

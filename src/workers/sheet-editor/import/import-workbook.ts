@@ -10,7 +10,7 @@ import {
   toGridValue,
 } from '#shared/workbook/calculation/engine-formulas';
 import { computeMissingResults } from '#shared/workbook/calculation/missing-results';
-import { parseWorkbookArtifacts } from '#shared/workbook/drawings/artifacts';
+import { OMITTED_CHARTS, parseWorkbookArtifacts } from '#shared/workbook/drawings/artifacts';
 import type { SheetArtifacts, SheetDrawings } from '#shared/workbook/drawings/types';
 import type { ImportPhase } from '#shared/workbook/grid/protocol';
 import {
@@ -96,13 +96,15 @@ export async function importXlsxToGridSheets(
 const drawingsOf = (artifacts: Map<string, SheetArtifacts>): SheetDrawings =>
   new Map(Array.from(artifacts, ([name, { images, charts }]) => [name, [...images, ...charts]]));
 
+/** Leaves out the sheets with a chart whose new numbers can't be found, so that the editor goes on showing it. */
 export function readDrawings(bytes: Uint8Array): SheetDrawings {
   const archive = openOfficeArchive(bytes);
   const source = loadWorkbook(archive);
   // Other programs shall compute the formulas again, but the editor has just done so.
   for (const { rows } of source.worksheets)
     for (const { cells } of rows.values()) for (const cell of cells) cell.value ??= cell.fallback;
-  return drawingsOf(parseWorkbookArtifacts(archive, source, parseThemePalette(source), true));
+  const artifacts = parseWorkbookArtifacts(archive, source, parseThemePalette(source), true);
+  return drawingsOf(new Map([...artifacts].filter(([, { omitted }]) => !omitted?.includes(OMITTED_CHARTS))));
 }
 
 function convertSheet(
