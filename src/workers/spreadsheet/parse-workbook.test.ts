@@ -114,8 +114,8 @@ test.each([
   expect(texts).toEqual([sum, sum === '2' ? '=NOSUCH()' : '5']);
 });
 
-test('what depends on a pivot table or on the name of the file is shown as a formula, not as an error', async () => {
-  const formulas = ['GETPIVOTDATA("金额",A9)', 'MID(CELL("filename",A9),2,9)'];
+test('what depends on a pivot table, the name of the file or the looks of a cell is shown as a formula, not as an error', async () => {
+  const formulas = ['GETPIVOTDATA("金额",A9)', 'MID(CELL("filename",A9),2,9)', 'CELL("width",A9)'];
   const rows = [formulas.map((formula) => `<c><f>${formula}</f><v>5</v></c>`)];
   const { texts } = await parse([{ rows }], { head: '<calcPr fullCalcOnLoad="1"/>' });
   expect(texts).toEqual(formulas.map((formula) => `=${formula}`));

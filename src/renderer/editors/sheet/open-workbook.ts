@@ -73,7 +73,7 @@ export async function openWorkbook(
   );
 
   const showDrawings = (named: SheetDrawings, { sheets }: GridWorkbook) =>
-    layer.update(new Map(sheets.map(({ id, name }) => [id, named.get(name) ?? []])));
+    layer.update(new Map(sheets.filter(({ name }) => named.has(name)).map(({ id, name }) => [id, named.get(name)!])));
   void grid.rendered.then(() => (signal.aborted ? undefined : showDrawings(drawings, loaded)));
 
   const hasCharts = Array.from(drawings.values()).some((list) => list.some((drawing) => !('source' in drawing)));

@@ -9,8 +9,8 @@ import { hasOutsideReference } from '../grid/changes.ts';
 
 /** A name, and whether it is called. Names of sheets are left out. */
 const WORD = /"[^"]*"|'[^']*'|(?:_xlfn\.)?([\p{L}_][\p{L}\d_.]*)(?![\p{L}\d_.!])(\(?)/giu;
-/** The usual way to write a sheet's name into a cell. */
-const FILE_NAME = /\bCELL\(\s*"filename"/i;
+/** The engine doesn't know the file's name, from which many sheets get their own, nor the looks of a cell. */
+const FILE_OR_LOOK = /\bCELL\(\s*"(?!(?:address|col|contents|row|type)")/i;
 
 /**
  * Some formulas from a file are beyond the engine: those that refer to other files or to pivot tables, or that call a function
@@ -30,7 +30,7 @@ export function findBeyondEngine(services: Injector, unitId: string): (formula: 
   names.update$.subscribe(() => (definitions = readDefinitions()));
 
   const isBeyondEngine = (formula: string, within: string[] = []): boolean => {
-    if (hasOutsideReference(formula) || FILE_NAME.test(formula)) return true;
+    if (hasOutsideReference(formula) || FILE_OR_LOOK.test(formula)) return true;
     // LAMBDA defines functions within the formula.
     const hasOwnFunctions = /\bLAMBDA\(/i.test(formula);
     return Array.from(formula.matchAll(WORD)).some(([, word, isCalled]) => {

@@ -175,6 +175,11 @@ export function repairFunctions(services: Injector): void {
   wrap('N', forEachItem);
   wrap('ABS EXP LN LOG10 MOD POWER ROUND ROUNDDOWN ROUNDUP SQRT', withTextsAsNumbers);
   wrap('DATEDIF DAY DAYS EDATE EOMONTH MONTH NETWORKDAYS WEEKDAY WEEKNUM WORKDAY YEAR', withTextsAsNumbers);
+  // The grid would take a start, number of days or weekend from a cell for 0.
+  wrap('WORKDAY.INTL', (calculate) => (...values) => {
+    const single = values.slice(0, 3).map((value) => (isSingle(value) ? value.getFirstCell() : value));
+    return calculate(...single, ...values.slice(3));
+  });
   wrap('TEXT', withCellFormats);
   wrap('MAXA MINA', withoutBlanks);
   wrap('AVERAGEA MAXA MINA STDEVA STDEVPA VARA VARPA', withTextsAsZeros);
