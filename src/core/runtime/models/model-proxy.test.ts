@@ -3,7 +3,7 @@ import { type IncomingHttpHeaders, type IncomingMessage, type ServerResponse, cr
 import type { AddressInfo } from 'node:net';
 import { buffer, text } from 'node:stream/consumers';
 import { gzipSync } from 'node:zlib';
-import { afterEach, beforeEach, expect, test } from 'vitest';
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { directRoutes } from '#core/base';
 import { ModelGateways } from './gateways.ts';
 import { ModelProxy } from './model-proxy.ts';
@@ -100,6 +100,31 @@ test.each(['default-model', 'other-model'])('streams each chunk immediately (%s)
     else upstream!.end();
   }
   expect((await reader.read()).done).toBe(true);
+});
+
+test.each([0, 1])('a reply that stays silent for minutes after a sleep is cut off after %i chunks', async (count) => {
+  vi.useFakeTimers({ toFake: ['setInterval', 'clearInterval', 'setTimeout', 'clearTimeout', 'Date', 'performance'] });
+  try {
+    replies.push((response) => {
+      if (count > 0) response.writeHead(200, EVENTS).write(event({}));
+    });
+    const reply = callModel('default-model');
+    const reader = count > 0 ? (await reply).body!.getReader() : undefined;
+    await (reader ? reader.read() : vi.waitUntil(() => received.length > 0));
+    const end = reader
+      ? expect(reader.read()).rejects.toThrow()
+      : expect(reply).resolves.toMatchObject({ status: 502 });
+    let hasEnded = false;
+    void end.then(() => (hasEnded = true));
+    await vi.advanceTimersByTimeAsync(10 * 60_000);
+    vi.setSystemTime(Date.now() + 3_600_000);
+    await vi.advanceTimersByTimeAsync(100_000);
+    expect(hasEnded).toBe(false);
+    await vi.advanceTimersByTimeAsync(60_000);
+    await end;
+  } finally {
+    vi.useRealTimers();
+  }
 });
 
 test('a query in the address goes with each call', async () => {
