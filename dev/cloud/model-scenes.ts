@@ -95,6 +95,12 @@ const SCENES: Scene[] = [
     play: () => ({ thinking: '先想一想。', text: '这段回答说到一半，连接就会', breaks: true }),
   },
   {
+    trigger: '半途而废',
+    shows: '模型在一个工具之后不再回答',
+    play: ({ results }) =>
+      results.length > 0 ? { text: '' } : { text: '我先看看文件夹。', tools: [{ name: 'list_directory', args: {} }] },
+  },
+  {
     trigger: '长答案',
     shows: '约 200 KB 的 Markdown，每秒约 500 段；问题里还有「慢」就只有 50 段',
     play: ({ question }) => ({

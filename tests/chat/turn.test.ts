@@ -306,9 +306,15 @@ describe.each(DIALECTS)('agent dialect: $dialect', ({ env }) => {
     },
   );
 
-  test('an answer without a word says so', async () => {
-    await startTask(page, '原样回答：');
-    await page.getByText('模型没有返回内容，请换个说法重试').waitFor();
+  test.each([
+    ['原样回答：', '模型没有返回内容，请换个说法重试'],
+    ['半途而废', '模型没有给出结论就停了'],
+    ['断线', '模型的回答中途断开'],
+  ])('the task %j, which ends without a whole answer, says so', async (request, notice) => {
+    await startTask(page, request);
+    await page.getByText(notice).waitFor();
+    await page.reload();
+    await page.getByText(notice).waitFor();
   });
 
   test('switching between two streaming conversations is immediate', async () => {

@@ -114,6 +114,13 @@ export function turnWork(turn: ChatTurn, run: ChatRun | undefined): TurnWork {
   return withTodoList(turnTools(turn), buildTurnTimeline(turn), snapshot?.todos);
 }
 
+/** Whether the agent has written nothing after the result of its last step. */
+export function endsWithStep({ timeline, tools }: TurnWork): boolean {
+  const last = timeline.findLast(({ kind }) => kind === 'text' || kind === 'tool');
+  // The cloud's records of other devices have the calls without their results, and behind the answer.
+  return last?.kind === 'tool' && tools.some(({ id, output }) => id === last.toolId && output !== undefined);
+}
+
 /** Collapses all to-do tool calls into one list at the position of the first. */
 function withTodoList(tools: ChatRunTool[], timeline: TurnTimelineEntry[] = [], todos?: TodoItem[]): TurnWork {
   const calls = tools.filter(({ name, input }) => name === TODO_TOOL && todosOfCall(input).length > 0);

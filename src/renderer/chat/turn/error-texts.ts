@@ -18,12 +18,14 @@ const NEXT_STEPS: [RegExp, string][] = [
   [/模型.*配置/, '模型配置在「设置 › 模型服务」中。'],
 ];
 
+export const GO_ON = '已完成的步骤都还在。发送「继续」，助手会接着做。';
+
 /** Says what the user can do about an error, unless its text already does. A finished step must not be done twice. */
 export function nextStepFor(friendlyError: string, hasSteps: boolean): string | undefined {
   const known = NEXT_STEPS.find(([pattern]) => pattern.test(friendlyError))?.[1];
   // A scheduled task that starts again or goes on by itself would run twice if the user sent it again.
   const isExplained = /请先|建议|会自动(?:重新|接着)/.test(friendlyError);
-  if (hasSteps && !isExplained) return `${known ?? ''}已完成的步骤都还在。发送「继续」，助手会接着做。`;
+  if (hasSteps && !isExplained) return (known ?? '') + GO_ON;
   if (known || isExplained || friendlyError.includes('请')) return known;
   return '可以重新发送这条消息再试一次：复制它，再粘贴到输入框。';
 }

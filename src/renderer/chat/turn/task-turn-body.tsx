@@ -6,7 +6,13 @@ import { type ChatRun, isRunActive, pendingApprovals } from '../../chat-model/ru
 import { buildTeamTimeline, type TeamTimelineItem } from '../../chat-model/team-timeline.ts';
 import type { ChatRunOutcome } from '../../chat-model/turn-outcomes.ts';
 import { resolveTurnRun } from '../../chat-model/turn-status.ts';
-import { isAskUserToolName, presentTurnTools, turnWork, type TurnWork } from '../../chat-model/turn-tools.ts';
+import {
+  endsWithStep,
+  isAskUserToolName,
+  presentTurnTools,
+  turnWork,
+  type TurnWork,
+} from '../../chat-model/turn-tools.ts';
 import type { ChatTurn } from '../../chat-model/turns.ts';
 import { useAppStore } from '../../store/index.ts';
 import { ApprovalCard } from '../cards/approval-card.tsx';
@@ -50,7 +56,6 @@ export function TaskTurnBody({
   const [choice, setChoice] = useState<boolean>();
   // Steps that were shown while the turn ran stay expanded when it ends.
   if (isActive && !wasWatched) setWatched(true);
-  const isProcessOpen = choice ?? wasWatched;
 
   const work = turnWork(turn, run);
   const tools = presentTurnTools(work.tools, run);
@@ -65,13 +70,17 @@ export function TaskTurnBody({
 
   const status = resolveTurnRun(turn, run, persisted)?.status ?? 'completed';
   const hasProcess = steps.length > 0 || (!team && work.timeline.some(({ kind }) => kind !== 'text'));
-  const hasContent =
-    work.timeline.length > 0 ||
-    work.tools.length > 0 ||
-    !!run?.files.length ||
-    turn.responses.some(({ blocks }) => blocks.length > 0);
+  const blocks = turn.responses.flatMap((response) => response.blocks);
+  const hasContent = [work.timeline, work.tools, run?.files ?? [], blocks].some(({ length }) => length > 0);
   // The beginning of a turn that this window has joined is in the history, which may still be loading.
-  const isEmptyAnswer = run?.status === 'completed' && !run.joinedMidway && !team && !hasContent;
+  const endedEmpty = run ? run.status === 'completed' && !run.joinedMidway : persisted?.noResponse;
+  const isEmptyAnswer = endedEmpty && !team && !hasContent;
+  // The last text is then no answer, but a remark on the steps.
+  const hasOnlySteps = status === 'completed' && !team && !handoffComplete && endsWithStep(work);
+  const isProcessOpen = choice ?? (wasWatched || hasOnlySteps);
+  // A file can be all that was asked for.
+  const hasResult = !!run?.files.length || blocks.some(({ type }) => type === 'file' || type === 'image');
+  const isCutShort = hasOnlySteps && (!hasResult || work.todos.some((todo) => todo.status !== 'completed'));
   const isGrowing = isActive && run.askUser === undefined;
   const asked = useAppStore(({ askedExperts }) => askedExperts[turn.user?.id ?? '']);
   // Not recorded are questions from other devices, and one that is still being sent.
@@ -119,7 +128,7 @@ export function TaskTurnBody({
       )}
       {status !== 'error' && <TurnWarnings turn={turn} run={run} />}
       <TurnError turn={turn} run={run} persisted={persisted} />
-      {isEmptyAnswer && <EmptyAnswer />}
+      {(isEmptyAnswer || isCutShort) && <EmptyAnswer hasSteps={isCutShort} />}
       <TurnReferences references={references} />
       <AttachmentBlocks turn={turn} run={run} />
       {/* Last, where the list stays scrolled to: many files would push them out of sight. */}

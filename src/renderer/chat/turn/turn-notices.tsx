@@ -17,7 +17,7 @@ import type { ChatTurn } from '../../chat-model/turns.ts';
 import { requestMembershipModal } from '../../membership/membership-modal.tsx';
 import { Button } from '../../ui/button.tsx';
 import { BalanceContext } from './chat-scope.ts';
-import { nextStepFor, shouldShowMembershipPrompt } from './error-texts.ts';
+import { GO_ON, nextStepFor, shouldShowMembershipPrompt } from './error-texts.ts';
 import styles from './turn-notices.module.css';
 
 /** A stored warning begins with a sentence like the one that the notice adds. */
@@ -103,11 +103,13 @@ interface TurnNoticeProps {
   persisted?: ChatRunOutcome;
 }
 
-/** A model may end without a word, such as when its own filter has stopped it. */
-export function EmptyAnswer() {
+/** A model may end without a word, such as when its own filter has stopped it. With a long context, also amid its steps. */
+export function EmptyAnswer({ hasSteps }: { hasSteps: boolean }) {
   return (
     <div className={styles.notice} data-kind="warning" data-testid="chat-warning">
-      <div className={styles.text}>模型没有返回内容，请换个说法重试</div>
+      <div className={styles.text}>
+        {hasSteps ? `模型没有给出结论就停了。${GO_ON}` : '模型没有返回内容，请换个说法重试'}
+      </div>
     </div>
   );
 }
