@@ -1,4 +1,4 @@
-import { access, mkdir, readFile, rm, truncate, utimes, writeFile } from 'node:fs/promises';
+import { access, mkdir, readFile, readdir, rm, stat, truncate, utimes, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { beforeAll, beforeEach, expect, test, vi } from 'vitest';
 import type { ZarnApi } from '#shared/bridge/contract';
@@ -557,6 +557,37 @@ test('a pasted picture does not cut the word that is being composed', async () =
   expect(await input().textContent()).toMatch(/^看看截图-[^✓]+✓这个图片$/);
   await press('Control+a');
   await press('Backspace');
+});
+
+test('a pasted picture stays as long as its message, also in a cloud task', async () => {
+  const picture = async () => {
+    const sent = page.getByTestId('chat-user').filter({ hasText: '截图-' });
+    return /截图-[\w-]+\.png/.exec((await sent.textContent())!)![0];
+  };
+  const [users, pictures] = [join(computer.dataDir, 'pelvoDevuDebug/users'), [] as string[]];
+  for (const environment of ['云端', '本地'] as const) {
+    await page.getByRole('button', { name: '新建任务' }).click();
+    await chooseEnvironment(page, environment);
+    await copyPicture();
+    await input().focus();
+    await press('Control+v');
+    await uploaded('截图-');
+    await press('Enter');
+    pictures.push(await picture());
+    await headline(page).filter({ hasText: '已完成' }).waitFor();
+  }
+  const id = decodeURIComponent(page.url().split('/').at(-1)!);
+  const folder = join(users, (await readdir(users))[0]!, 'pasted-attachments');
+  const restartAfterAWeek = async () => {
+    for (const name of await readdir(folder)) await utimes(join(folder, name), 0, 0);
+    await restartApp();
+    // What stays counts as new.
+    await expect.poll(async () => (await stat(join(folder, pictures[0]!))).mtimeMs).toBeGreaterThan(0);
+    return readdir(folder);
+  };
+  expect(await restartAfterAWeek()).toEqual(expect.arrayContaining(pictures));
+  await page.evaluate((task) => zarn.chat.deleteConversation(task), id);
+  await expect.poll(restartAfterAWeek).not.toContain(pictures[1]);
 });
 
 test('a file that moderation rejects in the cloud says why and keeps the draft', async () => {

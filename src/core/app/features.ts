@@ -184,7 +184,10 @@ export async function createFeatures(deps: FeaturesDeps) {
     runtime,
     workspaces: files.workspaces,
     billing: account.billing,
-    onAgentStarted: () => void connectors.resyncSkills(),
+    onAgentStarted() {
+      void connectors.resyncSkills();
+      void files.sweepPastedImages();
+    },
     builtinSkillSlugs: () => skills.builtinSkillSlugs(),
     fileChecks: { safety: safety.riskControl, upload, limits: runtime.limits },
     withholdRejected: (conversationId, messages) => safety.riskControl.withholdRejected(conversationId, messages),

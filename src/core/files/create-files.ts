@@ -49,6 +49,8 @@ export interface Files extends Feature {
   userFolders(): Promise<string[]>;
   /** Call it once the agent has a question that the window sent. */
   noteSent(conversationId: string): void;
+  /** Call it after a sign-in, once the agent has started. */
+  sweepPastedImages(): Promise<void>;
   /** Must be entered before the agent starts. */
   folderAreas: UserArea[];
   handlers: Pick<BridgeHandlers, 'files' | 'localFs' | 'pptxCom' | 'review' | 'terminal' | 'workspaces'> & {
@@ -132,6 +134,7 @@ export function createFiles(deps: FilesDeps): Files {
       ...files.downloadFolders(),
     ],
     noteSent: (conversationId) => files.noteSent(conversationId),
+    sweepPastedImages: () => files.sweepPastedImages(),
     folderAreas: [workspaces, files, tools],
     handlers: {
       dock: { watchFiles: ({ paths }) => fileWatch.watchPaths(paths) },

@@ -93,14 +93,20 @@ test('allows uploading a file the user picked, but not a symlink out of an allow
   expect(await allowed()).toEqual([true, false, false]);
 });
 
-test('deletes pasted images after a week or on request, and no other files', async () => {
+test('deletes pasted images on request, or after a week if nothing names them, and no other files', async () => {
   const pasted = new PastedImages(join(home, 'pasted'), folders);
   const [old, fresh] = [await pasted.save(Buffer.from('1')), await pasted.save(Buffer.from('2'))];
   expect(old.name).not.toBe(fresh.name);
   const aWeekAgo = new Date(Date.now() - 7 * 24 * 3600 * 1000 - 1000);
   const draft = await pasted.save(Buffer.from('3'));
-  for (const { path } of [old, draft]) await utimes(path, aWeekAgo, aWeekAgo);
-  await pasted.sweepPastedAttachments(async (name) => name === draft.name);
+  const age = () => Promise.all([old, draft].map(({ path }) => utimes(path, aWeekAgo, aWeekAgo)));
+  await age();
+  await pasted.sweepPastedAttachments(() => Promise.reject(new Error('unreadable')));
+  const findNamed = vi.fn(async () => new Set([draft.name]));
+  await pasted.sweepPastedAttachments(findNamed);
+  expect([findNamed.mock.calls, await readdir(pasted.dir)]).toEqual([[], expect.objectContaining({ length: 3 })]);
+  await age();
+  await pasted.sweepPastedAttachments(findNamed);
   const foreign = join(home, 'work', fresh.name);
   await writeFile(foreign, 'x');
   await pasted.deletePasted(foreign);

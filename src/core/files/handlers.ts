@@ -12,6 +12,7 @@ import {
   type WorkspaceService,
 } from '#core/workspaces';
 import type { AreaHandlers, HeldFile } from '#shared/bridge/contract';
+import { pastedPicturesIn } from '#shared/chat/titles';
 import type { CloudUploadResult } from '#shared/files/files';
 import { errorMessage } from '#shared/lib/errors';
 import { type Platform, isForeignShare } from '#shell';
@@ -20,7 +21,7 @@ import { withCloudArtifacts } from './artifacts.ts';
 import type { FileSafety } from './file-safety.ts';
 import { OpenFiles } from './open-files.ts';
 import { modificationTime, openLocalPath, requireLocalFile } from './open-path.ts';
-import { PastedImages } from './pasted-images.ts';
+import { PastedImages, imagesInQuestions } from './pasted-images.ts';
 import { createPptxComHandlers } from './pptx-com.ts';
 import { UnsentTexts } from './unsent-texts.ts';
 
@@ -32,7 +33,7 @@ export interface UserFilesDeps {
   office: OfficeReader;
   workspaces: WorkspaceService;
   share: ShareService;
-  frameworks(): Pick<FrameworkService, 'cloudFiles'>;
+  frameworks(): Pick<FrameworkService, 'cloudFiles' | 'readConversationListing' | 'readStoredMessages' | 'topics'>;
   artifacts: Pick<ConversationArtifactService, 'list' | 'findMoved'>;
   resolveConversationProjectDir(conversationId: string): Promise<string | undefined>;
   upload(path: string): Promise<CloudUploadResult>;
@@ -54,6 +55,7 @@ export class UserFiles implements UserArea {
   readonly #admissions: UploadAdmissions;
   readonly #isGuarded = isFileAccessGuardEnabled();
   #userRoot: string | undefined;
+  #signal: AbortSignal | undefined;
   #pasted: PastedImages | undefined;
   #unsent: UnsentTexts | undefined;
 
@@ -63,12 +65,12 @@ export class UserFiles implements UserArea {
     this.#admissions = new UploadAdmissions(this.#folders, () => this.#uploadAllowedRoots());
   }
 
-  async enter({ root }: UserScope): Promise<void> {
+  async enter({ root, signal }: UserScope): Promise<void> {
     this.#userRoot = root;
+    this.#signal = signal;
     this.#pasted = new PastedImages(join(root, PASTED_FOLDER), this.#folders);
     const unsent = new UnsentTexts(root, this.#deps.log);
     this.#unsent = unsent;
-    void this.#pasted.sweepPastedAttachments((name) => unsent.mention(name));
     void sweepOpenedCopies(root, (name) => unsent.mention(name));
   }
 
@@ -79,6 +81,17 @@ export class UserFiles implements UserArea {
     const unsent = this.#unsent;
     this.#unsent = undefined;
     await unsent?.close();
+  }
+
+  /** Deletes the pasted images that no message has any more. Call it after a sign-in, once the agent has started. */
+  async sweepPastedImages(): Promise<void> {
+    const [unsent, signal] = [this.#unsent, this.#signal];
+    if (!unsent || !signal) return;
+    await this.#pasted?.sweepPastedAttachments(async () => {
+      // Before the messages, because the user may send one of these meanwhile.
+      const inDrafts = pastedPicturesIn(JSON.stringify(await unsent.read()));
+      return new Set([...inDrafts, ...(await imagesInQuestions(this.#deps.frameworks(), signal))]);
+    });
   }
 
   noteSent(conversationId: string): void {

@@ -5,6 +5,9 @@ const PASTED_PICTURE = /截图-\d{8}-\d{6}-[\da-f]{4}\.png/g;
 
 export const isPastedPicture = (fileName: string) => fileName.search(PASTED_PICTURE) >= 0;
 
+/** Returns the names of the pasted pictures that a text mentions. */
+export const pastedPicturesIn = (text: string): string[] => text.match(PASTED_PICTURE) ?? [];
+
 const EXTENSION = String.raw`\.(?:docx?|xls[xm]?|pptx?|wps|pdf|csv|txt|md)(?!\w)`;
 const LONG_FILE_NAME = new RegExp(
   String.raw`([^\s/\\：，。、]{4})[^\s/\\：，。、]{5,}?([^\s/\\、]{4})${EXTENSION}`,
