@@ -47,6 +47,22 @@ test('the open task closes once it has been deleted elsewhere', async () => {
   await expect.poll(openPages, { timeout: 60_000 }).toBe(0);
 });
 
+test('found messages stay in place while the mouse is over them', async () => {
+  const id = await finishTask('甲报价 1 万元');
+  await finishTask('乙报价 2 万元');
+  await page.getByRole('button', { name: '搜索', exact: true }).click();
+  await page.keyboard.insertText('报价');
+  const hits = page.getByTestId('search-hit').filter({ hasText: '我 · ' });
+  const found = async () => (await hits.locator('mark').locator('..').allTextContents()).join('/');
+  await expect.poll(found).toBe('乙报价 2 万元/甲报价 1 万元');
+  await hits.first().hover();
+  await sendFromElsewhere(id, '丙报价 3 万元');
+  await expect.poll(found).toBe('乙报价 2 万元/甲报价 1 万元/丙报价 3 万元');
+  await page.getByRole('dialog').getByRole('textbox').hover();
+  await expect.poll(found).toBe('丙报价 3 万元/乙报价 2 万元/甲报价 1 万元');
+  await page.keyboard.press('Escape');
+});
+
 /** Reports an answer as another device does while it receives it. */
 function reporter(title: string) {
   const sync_interaction_id = createInteractionId();

@@ -1,7 +1,9 @@
 import { ChevronDown, CloudOff, FolderOpen, SearchX } from 'lucide-react';
 import { type ReactNode, useEffect, useMemo } from 'react';
-import { wordPatterns } from '#shared/chat/search';
+import { findNamed } from '#shared/chat/search';
 import { type CloudDriveAuthState, type CloudFileListPage, DRIVE_UPLOAD_FOLDER_NAME } from '#shared/drive/files';
+import { useAppStore } from '../store/index.ts';
+import { projectNames } from '../store/workspace-choice.ts';
 import { Button } from '../ui/button.tsx';
 import { Menu, MenuItem } from '../ui/menu.tsx';
 import { EmptyState, FailedState, LoadingState } from '../ui/page/page-state.tsx';
@@ -88,15 +90,13 @@ function LoadMore({ busy }: { busy?: boolean }) {
 
 export function LocalTab() {
   const { local, keyword, group, localVisibleCount } = useBrowsing();
+  const workspaces = useAppStore((state) => state.workspaces);
   const matches = useMemo(() => {
-    const words = wordPatterns(keyword.normalize());
-    const isMatch = (entry: FilesPageEntry) => {
-      // Names from a Mac have accents as separate characters.
-      const name = entry.name.normalize();
-      return words.every((word) => word.test(name)) && (!group || typeGroupOf(entry) === group);
-    };
-    return local?.ok ? local.entries.filter(isMatch) : [];
-  }, [local, keyword, group]);
+    const entries = local?.ok ? local.entries.filter((entry) => !group || typeGroupOf(entry) === group) : [];
+    const projects = projectNames(workspaces);
+    // Many projects have a file of the same name.
+    return findNamed(entries, keyword, ({ name, workspaceId }) => ({ name, project: projects.get(workspaceId) }));
+  }, [local, keyword, group, workspaces]);
   const rows = useMemo(() => matches.slice(0, localVisibleCount), [matches, localVisibleCount]);
   useScrollPaging(browsing.loadMore, rows);
 

@@ -2,14 +2,14 @@ import { Search, X } from 'lucide-react';
 import { type KeyboardEvent, useEffect, useRef, useState } from 'react';
 import { useNavigate } from 'react-router-dom';
 import { useStore } from 'zustand';
-import { type ChatSearchHit, SEARCH_QUERY_MAX_LENGTH } from '#shared/chat/search';
+import { type ChatSearchHit, findNamed, SEARCH_QUERY_MAX_LENGTH } from '#shared/chat/search';
 import { foundTextOf } from '../ui/found-text.ts';
 import { ModalShell } from '../ui/modal-shell.tsx';
-import { findTasks } from './find-tasks.ts';
 import { hitKey } from './message-search.ts';
 import { ResultRow, ResultSection } from './search-rows.tsx';
 import { SearchStatus } from './search-status.tsx';
 import { type Candidate, useCandidates } from './use-candidates.ts';
+import { useHeldOrder } from './use-held-order.ts';
 import { useMessageSearch } from './use-message-search.ts';
 import styles from './search-dialog.module.css';
 
@@ -42,7 +42,12 @@ export function SearchDialog({ onClose }: { onClose(): void }) {
     void navigate(`/chat/${conversationId}`, { state });
   }
 
-  const tasks = findTasks(candidates.values(), keyword);
+  const describe = ({ conversation, project }: Candidate) => ({ name: conversation.title, project });
+  const found = findNamed(candidates.values(), keyword, describe);
+  const tasks = useHeldOrder(found, ({ conversation }) => conversation.id);
+  const hits = useHeldOrder(result?.hits ?? [], hitKey);
+  const hold = () => [tasks, hits].forEach((list) => list.hold());
+  const release = () => [tasks, hits].forEach((list) => list.release());
 
   return (
     <ModalShell width={520} label="搜索" placement="top" onClose={onClose}>
@@ -50,7 +55,11 @@ export function SearchDialog({ onClose }: { onClose(): void }) {
         ref={root}
         className={styles.dialog}
         onPointerDown={() => (opensFirst.current = false)}
-        onKeyDown={(event) => (opensFirst.current = !handleKey(event) && isPending)}
+        onKeyDown={(event) => {
+          opensFirst.current = !handleKey(event) && isPending;
+          // The mouse may rest there while the user types.
+          release();
+        }}
       >
         <div className={styles.field}>
           <Search />
@@ -69,10 +78,10 @@ export function SearchDialog({ onClose }: { onClose(): void }) {
             <X />
           </button>
         </div>
-        <div key={keyword} className={styles.results}>
-          <TaskResults tasks={tasks} isFound={!!keyword} onOpen={open} />
+        <div key={keyword} className={styles.results} onPointerMove={hold} onPointerLeave={release}>
+          <TaskResults tasks={tasks.rows} isFound={!!keyword} onOpen={open} />
           <ResultSection label="聊天记录">
-            {(result?.hits ?? []).flatMap((hit) => {
+            {hits.rows.flatMap((hit) => {
               const candidate = candidates.get(hit.conversationId);
               return candidate ? <ResultRow key={hitKey(hit)} candidate={candidate} hit={hit} onOpen={open} /> : [];
             })}
@@ -90,7 +99,7 @@ export function SearchDialog({ onClose }: { onClose(): void }) {
 }
 
 interface TaskResultsProps {
-  tasks: Candidate[];
+  tasks: readonly Candidate[];
   /** Otherwise only the newest are of interest. */
   isFound: boolean;
   onOpen(conversationId: string): void;

@@ -52,6 +52,11 @@ export function isUserSelectableWorkspace({ kind }: Workspace): boolean {
   return kind !== 'default' && kind !== 'cron';
 }
 
+/** Returns the names of the projects by id. Other workspaces have names such as "默认工作空间", which tell nothing. */
+export function projectNames(workspaces: readonly Workspace[]): ReadonlyMap<string | undefined, string> {
+  return new Map(workspaces.filter(isUserSelectableWorkspace).map(({ id, name }) => [id, name]));
+}
+
 /** The most recently used workspace that can be selected. */
 export function preferredWorkspace(state: WorkspaceChoice & { workspaces: Workspace[] }): Workspace | undefined {
   return sortWorkspaces(state.workspaces.filter(isUserSelectableWorkspace), state.recentWorkspaceIds)[0];

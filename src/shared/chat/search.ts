@@ -2,8 +2,10 @@ import { raisedText } from '../lib/raised-text.ts';
 
 export const SEARCH_QUERY_MAX_LENGTH = 200;
 
-/** What may stand between two digits of a number. */
-const THOUSANDS_SEPARATOR = String.raw`(?:,(?=\d{3}(?!\d)))?`;
+const THOUSANDS_SEPARATOR = String.raw`,(?=\d{3}(?!\d))`;
+/** Telephone and account numbers are also written in groups. */
+const GROUP_SEPARATOR = String.raw`[ \u2011-]`;
+const GROUPED_DIGITS = 10;
 
 /**
  * Where answers have a space that people leave out, as in "65 万元", "UAT 测试" and "iPhone 15". Not in "A4" and "5G", which
@@ -11,17 +13,18 @@ const THOUSANDS_SEPARATOR = String.raw`(?:,(?=\d{3}(?!\d)))?`;
  */
 const SPACED = /(?<=\p{Lo})(?=[a-z\d])|(?<=[a-z])(?=\p{Lo})|(?<=[a-z]{2})(?=\d)|(?<=\d)(?=\p{Lo}|[a-z]{2})/iu;
 
-/** What Chinese keyboards and office programs write in place of these. */
-const OTHER_SIGNS: Record<string, string> = { '"': '“”', "'": '‘’', '-': '−' };
+/** Signs that keyboards, office programs and models write for each other, each row with the usual one first. */
+const ALIKE_SIGNS = ['"“”', "'‘’", '-‐‑–—−', '¥￥'];
 
 /** Returns a pattern for a character in any form, so that "CO2" finds "CO₂", and "ABC" finds "ＡＢＣ". */
 export function anyForm(sign: string): string {
-  const usual = sign.normalize('NFKC').replace('−', '-');
-  const forms = new Set([sign]);
+  const plain = sign.normalize('NFKC');
+  const alike = ALIKE_SIGNS.find((signs) => signs.includes(plain)) ?? '';
+  const usual = alike.charAt(0) || plain;
+  const forms = new Set([sign, ...alike]);
   if (/^[!-~]$/.test(usual)) {
     const wide = String.fromCharCode(usual.charCodeAt(0) + 0xfee0);
     for (const form of [usual, wide, raisedText(usual, 'sup'), raisedText(usual, 'sub')]) forms.add(form);
-    for (const form of OTHER_SIGNS[usual] ?? '') forms.add(form);
   }
   const source = [...forms].join('').replace(/[\\^$.*+?()[\]{}|-]/g, '\\$&');
   return forms.size > 1 ? `[${source}]` : source;
@@ -30,6 +33,7 @@ export function anyForm(sign: string): string {
 /** Returns a pattern for each word of a query. It finds the texts that match them all. */
 export function wordPatterns(query: string): RegExp[] {
   return query
+    .replace(new RegExp(`(?<=\\d)${THOUSANDS_SEPARATOR}`, 'g'), '')
     .split(/\s+/)
     .filter(Boolean)
     .map((word) => {
@@ -37,13 +41,36 @@ export function wordPatterns(query: string): RegExp[] {
         .split(SPACED)
         .map((run) =>
           run.replace(/\d{4,}|./gsu, (part) => {
-            return [...part].map(anyForm).join(/^\d/.test(part) ? THOUSANDS_SEPARATOR : '');
+            const isLong = part.length >= GROUPED_DIGITS;
+            const separator = isLong ? `${THOUSANDS_SEPARATOR}|${GROUP_SEPARATOR}` : THOUSANDS_SEPARATOR;
+            return [...part].map(anyForm).join(`(?:${separator})?`);
           }),
         )
         .join(' ?');
       // Lower-casing would copy every text, and it shifts the positions after letters such as "İ".
       return new RegExp(source, word.toLowerCase() === word.toUpperCase() ? '' : 'i');
     });
+}
+
+interface Named {
+  name: string;
+  project?: string;
+}
+
+/** Returns what has all words of the query in its name, and then what needs its project's name. */
+export function findNamed<T>(items: Iterable<T>, query: string, describe: (item: T) => Named): T[] {
+  // Names from a Mac have accents as separate characters.
+  const words = wordPatterns(query.normalize());
+  const byName: T[] = [];
+  const byProject: T[] = [];
+  for (const item of items) {
+    const { name, project } = describe(item);
+    const shown = name.normalize();
+    const others = words.filter((word) => !word.test(shown));
+    if (others.length === 0) byName.push(item);
+    else if (project && others.every((word) => word.test(project.normalize()))) byProject.push(item);
+  }
+  return [...byName, ...byProject];
 }
 
 export interface ChatSearchWarmRequest {
@@ -68,10 +95,12 @@ export interface ChatSearchHit {
   /** The match's position in the snippet, in UTF-16 code units. */
   matchStart: number;
   matchLength: number;
+  /** Whether the words stand together, as in the query. */
+  isWhole: boolean;
 }
 
 export interface ChatSearchResult {
-  /** One page, newest first. */
+  /** One page, in the order of `compareSearchHits`. */
   hits: ChatSearchHit[];
   total: number;
   nextOffset: number | null;
@@ -97,9 +126,13 @@ interface WarmCounts {
 export type ChatSearchWarmResult = WarmCounts & { cancelled: boolean };
 export type ChatSearchWarmProgress = WarmCounts & { done: boolean };
 
-/** The core and the window sort alike, so that the hits shown during a scan keep their order when it ends. */
+/**
+ * Puts those with the whole query first, and then the newest. The core and the window sort alike, so that the hits shown
+ * during a scan keep their order when it ends.
+ */
 export function compareSearchHits(a: ChatSearchHit, b: ChatSearchHit): number {
   return (
+    Number(b.isWhole) - Number(a.isWhole) ||
     b.createdAt - a.createdAt ||
     a.conversationId.localeCompare(b.conversationId) ||
     a.messageId.localeCompare(b.messageId)

@@ -122,6 +122,9 @@ test.each([
   ['预算 65 万元，UAT 测试用 iPhone 15', '65万元 uat测试 iphone15'],
   ['ＡＢ公司的编号是 SN-7', 'ab公司 ＳＮ－７'],
   ['三季度**销售**共 12,960 元，见汇总表', '汇总 销售 12960'],
+  ['合同 HT\u20117788\u201101（2031–2032），¥5,600', 'HT-7788-01(2031-2032) ￥5600'],
+  ['合同 HT-7788-01(2031-2032)，￥5600', 'HT\u20117788\u201101（2031–2032） ¥5,600'],
+  ['电话 139-1234\u20115678，卡号 6222 0212 3456 7890', '13912345678 6222021234567890'],
 ])('the answer %j is found by %j', async (answer, query) => {
   const blocks = [answer, '```\n没有结束', '**第二**段'].map((text) => ({ type: 'text' as const, text }));
   const { service, request } = setUp({ a: [message('a', 1, { blocks })] });
@@ -133,6 +136,14 @@ test.each([
     ['没有结束 第二段', 1],
   ] as const)
     expect(await service.search({ ...request, query: wanted })).toMatchObject({ total });
+});
+
+test('a phrase is found before newer messages that only have its words', async () => {
+  const texts = ['5月20日交付', '于 **5** 月 20 日交付', '1 月 5 日付 20 天', '20 件，5 月 3 日'];
+  const history = texts.map((text, index) => message('a', index, { blocks: [{ type: 'text', text }] }));
+  const { service, request } = setUp({ a: history });
+  const { hits } = await service.search({ ...request, query: '5 月 20 日' });
+  expect(hits.map(({ messageId }) => messageId)).toEqual(['m1', 'm0', 'm3', 'm2']);
 });
 
 test('a message is found by the names of its files, which its text may not say', async () => {

@@ -1,5 +1,4 @@
 import type { CloudFileEntry } from '#shared/drive/files';
-import { searchText } from '#shared/lib/search-text';
 import { appendNameSuffix, sanitizeFileName } from '../file-names.ts';
 
 const CLOUD_NAME_SUFFIX_MAX = 999;
@@ -11,14 +10,16 @@ export function sortCloudEntries(entries: CloudFileEntry[], { pinFolderName = ''
   return entries.toSorted((a, b) => rank(a) - rank(b) || compare(a.name, b.name));
 }
 
+const caseless = (name: string) => name.normalize().toLowerCase();
+
 /** Compares without regard to case. */
 export function nextAvailableCloudName(desired: string, takenNames: string[]): string {
   const name = desired.trim();
-  const taken = new Set(takenNames.map((each) => searchText(each.trim())));
-  if (!name || !taken.has(searchText(name))) return name;
+  const taken = new Set(takenNames.map((each) => caseless(each.trim())));
+  if (!name || !taken.has(caseless(name))) return name;
   for (let number = 1; number <= CLOUD_NAME_SUFFIX_MAX; number += 1) {
     const candidate = appendNameSuffix(name, number);
-    if (!taken.has(searchText(candidate))) return candidate;
+    if (!taken.has(caseless(candidate))) return candidate;
   }
   return appendNameSuffix(name, Date.now());
 }

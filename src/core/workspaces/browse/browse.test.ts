@@ -79,7 +79,7 @@ test('reports a missing or unreadable folder', async () => {
 });
 
 test('ranks the best matches first, and returns recent files for an empty query', async () => {
-  const names = ['deep/report.docx', 'myreport.docx', 'Report.docx', 'other.txt', '.report-notes'];
+  const names = ['deep/report.docx', 'myreport.docx', 'Report.docx', 'other(1).txt', '.report-notes'];
   for (const name of [...names, '~$report.docx', '.~lock.report.docx#']) await put(name);
   const search = async (query: string, limit?: number) => {
     const result = await searchWorkspaceFiles(folders, root, query, { limit });
@@ -91,8 +91,9 @@ test('ranks the best matches first, and returns recent files for an empty query'
   ]);
   expect(await search('rep', 1)).toEqual([['Report.docx'], true]);
   expect(await search('Deep/rep')).toEqual([['deep/report.docx'], undefined]);
-  await utimes(join(root, 'other.txt'), new Date(), new Date(Date.now() + 60_000));
-  expect(await search('', 1)).toEqual([['other.txt'], undefined]);
+  expect(await search('（1）')).toEqual([['other(1).txt'], undefined]);
+  await utimes(join(root, 'other(1).txt'), new Date(), new Date(Date.now() + 60_000));
+  expect(await search('', 1)).toEqual([['other(1).txt'], undefined]);
 });
 
 test('lists and renames entries on the local disk', async () => {
