@@ -51,14 +51,15 @@ test('found messages stay in place while the mouse is over them', async () => {
   const id = await finishTask('甲报价 1 万元');
   await finishTask('乙报价 2 万元');
   await page.getByRole('button', { name: '搜索', exact: true }).click();
-  await page.keyboard.insertText('报价');
+  const field = page.getByRole('dialog').getByRole('textbox');
+  await field.fill('报价');
   const hits = page.getByTestId('search-hit').filter({ hasText: '我 · ' });
   const found = async () => (await hits.locator('mark').locator('..').allTextContents()).join('/');
   await expect.poll(found).toBe('乙报价 2 万元/甲报价 1 万元');
   await hits.first().hover();
   await sendFromElsewhere(id, '丙报价 3 万元');
   await expect.poll(found).toBe('乙报价 2 万元/甲报价 1 万元/丙报价 3 万元');
-  await page.getByRole('dialog').getByRole('textbox').hover();
+  await field.hover();
   await expect.poll(found).toBe('丙报价 3 万元/乙报价 2 万元/甲报价 1 万元');
   await page.keyboard.press('Escape');
 });
