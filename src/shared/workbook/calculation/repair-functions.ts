@@ -180,6 +180,10 @@ export function repairFunctions(services: Injector): void {
     const single = values.slice(0, 3).map((value) => (isSingle(value) ? value.getFirstCell() : value));
     return calculate(...single, ...values.slice(3));
   });
+  // The grid would show 0 for a blank cell.
+  wrap('ASC PROPER', (calculate) =>
+    forEachItem((value) => (value!.isNull() ? StringValueObject.create('') : calculate(value!))),
+  );
   wrap('TEXT', withCellFormats);
   wrap('MAXA MINA', withoutBlanks);
   wrap('AVERAGEA MAXA MINA STDEVA STDEVPA VARA VARPA', withTextsAsZeros);
