@@ -82,13 +82,18 @@ test.each([
 });
 
 test('what the user types goes on where they were in a frame of another site', async () => {
-  const editor = agent.page('<div contenteditable style="position: fixed; inset: 0">甲</div>');
+  const editor = agent.page('<div contenteditable style="position: fixed; inset: 0"></div>');
   const frame = `<iframe src="${editor.replace('127.0.0.1', 'localhost')}" style="position: fixed; inset: 100px 0 0"></iframe>`;
   const tab = await agent.client.open(agent.page(`<input aria-label="金额">${frame}`));
-  await expect.poll(() => tab.text()).toContain('甲');
   const at = { x: 200, y: 110 };
-  agent.user({ ...press, ...at });
-  agent.user({ ...release, ...at });
+  // The first clicks may come before the frame is shown.
+  const write = async () => {
+    agent.user({ ...press, ...at });
+    agent.user({ ...release, ...at });
+    agent.user({ type: 'insert', text: '甲' });
+    return tab.text();
+  };
+  await expect.poll(write, { interval: 500 }).toContain('甲');
   await tab.act('type', { ref: await refOf(tab, '金额'), text: '1200' });
   agent.user({ type: 'insert', text: '乙' });
   await expect.poll(() => tab.text()).toContain('甲乙');
