@@ -946,6 +946,40 @@ test('an empty placeholder that covers the content gets no clicks, right clicks 
   await page.keyboard.press('Escape');
 });
 
+test('what the user saves while the agent works is kept when the agent replaces it', async () => {
+  await open('并行.pptx', DECK);
+  await ask(page, '写文件：记录.md');
+  await page.getByTestId('approval-card').waitFor();
+  await editor.append(editor.element('季度总结'), '我改的');
+  await editor.save();
+  const theirs = title('助手的版本');
+  await files.write('并行.pptx', deckOf([theirs]));
+  await editor.element('助手的版本').waitFor();
+  await editor.pane.getByText('你刚才保存的版本保留为「并行 (1).pptx.bak」').waitFor();
+  await audit('kept version');
+  expect(await slideOnDisk('并行 (1).pptx.bak', 1)).toContain('季度总结我改的');
+  await editor.button('知道了').click();
+
+  // The user goes on where they were.
+  const typing = editor.stage.getByRole('textbox').and(page.locator(':focus'));
+  await editor.element('助手的版本').dblclick();
+  await typing.waitFor();
+  // A text that has just opened puts the caret back to its end.
+  const offset = async () => {
+    await page.keyboard.press('Home');
+    await page.keyboard.press('ArrowRight');
+    return page.evaluate(() => getSelection()?.anchorOffset);
+  };
+  await expect.poll(offset, { interval: 200 }).toBe(1);
+  await files.write('并行.pptx', deckOf([theirs.replace('版本', '新版')]));
+  await editor.element('助手的新版').waitFor();
+  await typing.waitFor();
+  await page.keyboard.type('X');
+  await editor.element('助X手的新版').waitFor();
+  await approve(page);
+  await discard('并行.pptx');
+});
+
 test('dropping a file on the cloud drive asks about the changes in its tab first', async () => {
   await open('上传.pptx', DECK);
   await editor.append(editor.element('季度总结'), '!');

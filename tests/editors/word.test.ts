@@ -457,6 +457,23 @@ test('a reload after a change on disk stays where the user was reading', async (
   await expect.poll(scrollTop).toBe(1500);
 });
 
+test('the user types on where they were after the agent has written the file, also what they are composing', async () => {
+  const report = (first: string) => richDocument(paragraph(first), paragraph('第二段'));
+  await files.open('并写.docx', report('初稿'));
+  await clickText('第二段');
+  await page.keyboard.press('Home');
+  await page.keyboard.press('ArrowRight');
+  await files.rewrite('并写.docx', report('二稿'), line('二稿'));
+  await expect.poll(() => page.evaluate(() => document.activeElement?.closest('.docx-pages') !== null)).toBe(true);
+  const input = await page.context().newCDPSession(page);
+  await input.send('Input.imeSetComposition', { text: 'ni', selectionStart: 2, selectionEnd: 2 });
+  await files.write('并写.docx', report('终稿'));
+  await wordPane(page).getByText('文件已有新版本，你有未保存的修改').waitFor();
+  await input.send('Input.insertText', { text: '你' });
+  await line('第你二段').waitFor();
+  await discard('并写.docx');
+});
+
 test('opening the file again under another spelling keeps its changes', async () => {
   // Elsewhere, names that differ in letter case are two files.
   const spelling = process.platform === 'win32' ? '重开.DOCX' : './重开.docx';

@@ -89,7 +89,7 @@ export class OpenFiles {
     );
 
   writeEditorFile: Operations['files']['writeEditorFile'] = async (workspaceId, path, request, conversationId) => {
-    const { base64, expectedMtimeMs, backup } = Object(request) as Partial<EditorFileWriteRequest>;
+    const { base64, expectedMtimeMs, backup, onlyBackup } = Object(request) as Partial<EditorFileWriteRequest>;
     if (!isText(path) || !isText(base64)) {
       this.#audit({ event: 'file.write-editor' }, 'failed', { errorCode: 'INVALID_PATH' });
       return { ok: false, error: '路径或内容无效' };
@@ -111,6 +111,7 @@ export class OpenFiles {
             base64,
             expectedMtimeMs: typeof expectedMtimeMs === 'number' ? expectedMtimeMs : undefined,
             backup: backup === true,
+            onlyBackup: onlyBackup === true,
           },
           this.#deps.replaceFile,
         ),

@@ -1,4 +1,4 @@
-import { constants, copyFile, readFile, stat } from 'node:fs/promises';
+import { constants, copyFile, readFile, stat, writeFile } from 'node:fs/promises';
 import { join, parse } from 'node:path';
 import { requireDrive, writeFileAtomic, realPath } from '#core/base';
 import { resolveWorkspaceFilePath } from '#core/workspaces';
@@ -45,7 +45,7 @@ function refusalOf(error: unknown): string | undefined {
 export async function writeWorkspaceEditorFile(
   scope: FileScope,
   filePath: string,
-  { base64, expectedMtimeMs, backup }: EditorFileWriteRequest,
+  { base64, expectedMtimeMs, backup, onlyBackup }: EditorFileWriteRequest,
   replaceFile?: Platform['replaceFile'],
 ): Promise<EditorFileWriteResult> {
   // Node skips what isn't Base64, so such text would replace the document with nothing, or with rubbish.
@@ -61,11 +61,21 @@ export async function writeWorkspaceEditorFile(
   try {
     const current = await stat(path).catch(() => undefined);
     if (current && !current.isFile()) return { ok: false, error: INVALID_PATH };
+    if (onlyBackup) {
+      const store = (target: string) =>
+        writeFile(target, base64, { encoding: 'base64', mode: current?.mode, flag: 'wx' });
+      return { ok: true, mtimeMs: current?.mtimeMs ?? 0, backupPath: await keepUnderFreeName(path, store) };
+    }
     if (current) await requireChangeable(path);
     // A refused save must leave the earlier backup too.
     await confirm();
-    const keep = expectedMtimeMs === undefined ? keepForeignVersion : keepBackup;
-    const backupPath = backup && current ? await keep(path, current.mode) : undefined;
+    let backupPath: string | undefined;
+    if (backup && current) {
+      // The editor hasn't read the version that is replaced, so the save fails if it can't be kept.
+      const isForeign = expectedMtimeMs === undefined;
+      const copy = (target: string) => copyFile(path, target, constants.COPYFILE_EXCL);
+      backupPath = await (isForeign ? keepUnderFreeName(path, copy) : keepBackup(path, current.mode));
+    }
     await writeFileAtomic(path, Buffer.from(base64, 'base64'), {
       mode: current?.mode,
       temporarySuffix: `.zarn-edit-${Date.now()}-${Math.random().toString(36).slice(2, 8).padEnd(6, '0')}.tmp`,
@@ -114,16 +124,13 @@ async function keepBackup(path: string, mode: number): Promise<string | undefine
   }
 }
 
-/**
- * For a version that the editor hasn't read. It may be the only copy of somebody's work, so no later backup replaces it,
- * and the save fails if it can't be kept.
- */
-async function keepForeignVersion(path: string): Promise<string> {
+/** For what may be the only copy of somebody's work, so that no later backup replaces it. `store` fails if the path is taken. */
+async function keepUnderFreeName(path: string, store: (backupPath: string) => Promise<void>): Promise<string> {
   const { dir, name, ext } = parse(path);
   for (let number = 1; ; number += 1) {
     const backupPath = join(dir, `${name} (${number})${ext}.bak`);
     try {
-      await copyFile(path, backupPath, constants.COPYFILE_EXCL);
+      await store(backupPath);
       return backupPath;
     } catch (error) {
       if (errorCode(error) !== 'EEXIST') throw error;

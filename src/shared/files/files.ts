@@ -92,6 +92,8 @@ export interface EditorFileWriteRequest {
    * one that was made without `expectedMtimeMs`.
    */
   backup?: boolean;
+  /** Leaves the file alone, and stores the content as a backup that no later one replaces. */
+  onlyBackup?: boolean;
 }
 
 export type EditorFileWriteResult =

@@ -4,13 +4,27 @@ import { createEditorDocument, SaveRefusal } from './editor-document.ts';
 const bytes = (text: string) => new TextEncoder().encode(text);
 
 async function open() {
-  const disk = { text: 'old', mtimeMs: 1, isMissing: false, hasFolder: true, readOnly: '' };
+  const disk = {
+    text: 'old',
+    mtimeMs: 1,
+    isMissing: false,
+    hasFolder: true,
+    readOnly: '',
+    isAgentWorking: false,
+    kept: [] as string[],
+  };
   const document = createEditorDocument({
     read: async () =>
       disk.isMissing
         ? { ok: false, error: '', isGone: true }
         : { ok: true, content: btoa(disk.text), mtimeMs: disk.mtimeMs, readOnly: disk.readOnly },
-    async write({ base64, expectedMtimeMs }) {
+    watchTurns: () => () => disk.isAgentWorking,
+    async write({ base64, expectedMtimeMs, onlyBackup }) {
+      if (onlyBackup) {
+        if (!disk.hasFolder) return { ok: false, error: '' };
+        disk.kept.push(atob(base64));
+        return { ok: true, mtimeMs: disk.mtimeMs, backupPath: '/work/a (1).docx.bak' };
+      }
       if (!disk.hasFolder) return { ok: false, error: '文件夹已被移动' };
       if (expectedMtimeMs !== undefined && (disk.isMissing || expectedMtimeMs !== disk.mtimeMs))
         return { ok: false, conflict: true, isGone: disk.isMissing, error: '冲突' };
@@ -127,6 +141,30 @@ test('a change on disk is reported at once, and neither replaces unsaved changes
   expect(await document.save(() => bytes('mine'))).toBe(false);
   expect(document.getState()).toMatchObject({ conflict: true, dirty: true, loadCount: 1 });
   expect(disk.text).toBe('theirs');
+});
+
+test('what the user has saved while the agent worked is kept when the agent replaces it, or else stays', async () => {
+  const { disk, document } = await open();
+  const theirs = (text: string) => {
+    Object.assign(disk, { text, mtimeMs: disk.mtimeMs + 1 });
+    return document.refresh();
+  };
+  await document.save(() => bytes('before'));
+  await theirs('asked for');
+  expect(disk.kept).toEqual([]);
+
+  disk.isAgentWorking = true;
+  document.markDirty();
+  await document.save(() => bytes('mine'));
+  for (const text of ['mine', 'from before', 'later']) await theirs(text);
+  expect(disk.kept).toEqual(['mine']);
+  expect(document.getState()).toMatchObject({ keptCopy: 'a (1).docx.bak', dirty: false });
+
+  document.markDirty();
+  await document.save(() => bytes('mine again'));
+  disk.hasFolder = false;
+  await theirs('from before');
+  expect(document.getState()).toMatchObject({ conflict: true, dirty: true, bufferSource: 'save' });
 });
 
 test.each([

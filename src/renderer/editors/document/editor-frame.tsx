@@ -82,6 +82,14 @@ export function EditorFrame({ tab, onSave, status, actions, children }: EditorFr
   return (
     <div ref={frame} className={styles.frame} data-editor-pane onKeyDownCapture={saveOnShortcut}>
       {(state.error || state.conflict || state.isGone) && <SaveProblem tab={tab} onSave={onSave} />}
+      {state.keptCopy && (
+        <div className={styles.problem} role="status">
+          <span>文件已有新版本。你刚才保存的版本保留为「{visibleText(state.keptCopy)}」</span>
+          <Button small onClick={tab.document.dismissNotice}>
+            知道了
+          </Button>
+        </div>
+      )}
       <UnsavedElsewhere path={path} tabId={tabId} />
       <div className={styles.body}>{children}</div>
       <div className={styles.bar}>
@@ -156,7 +164,7 @@ function SaveProblem({ tab: { path, state, document }, onSave }: Pick<EditorFram
           </Button>
         </>
       ) : (
-        <Button small onClick={document.dismissError}>
+        <Button small onClick={document.dismissNotice}>
           知道了
         </Button>
       )}

@@ -1,7 +1,9 @@
 import { useEffect, useState } from 'react';
 import { useStore } from 'zustand';
 import { zarn } from '../../bridge/zarn.ts';
+import { isRunActive } from '../../chat-model/run.ts';
 import { type DockPaneProps, dockTabPayloadString, useFileReloadToken } from '../../dock/index.ts';
+import { useAppStore } from '../../store/index.ts';
 import { createEditorDocument } from './editor-document.ts';
 
 export type EditorTab = ReturnType<typeof useEditorDocument>;
@@ -30,6 +32,11 @@ function openDocument(path: string) {
     document: createEditorDocument({
       read: () => zarn.files.readEditorFile(workspaceId, path, conversationId),
       write: (request) => zarn.files.writeEditorFile(workspaceId, path, request, conversationId),
+      watchTurns() {
+        const running = Object.values(useAppStore.getState().runs).filter(isRunActive);
+        return () =>
+          running.some((run) => useAppStore.getState().runs[run.conversationId]?.startedAt === run.startedAt);
+      },
     }),
     setContext(workspace: string, conversation?: string): void {
       workspaceId = workspace;

@@ -4,13 +4,13 @@ import type { DockPaneProps } from '../../dock/index.ts';
 import { OmittedNotice } from '../../previews/omitted-notice.tsx';
 import { EDITOR_ELEMENT_PICK_ENABLED } from '../../previews/pick/pick-buttons.tsx';
 import { Button } from '../../ui/button.tsx';
-import { EditorFrame, useEditorDocument } from '../document/index.ts';
+import { EditorFrame, useComposing, useEditorDocument } from '../document/index.ts';
 import type { WordEngine } from './elements/engine.ts';
 import { findUndrawn, finishDocument, prepareDocument } from './file/repairs.ts';
 import { useWordElements } from './use-word-elements.ts';
 import { watchDisplay, watchForStall } from './view/display-repairs.ts';
 import { StatusFigures } from './view/status-figures.tsx';
-import { WordCanvas } from './view/word-canvas.tsx';
+import { WordCanvas, type WordPlace } from './view/word-canvas.tsx';
 
 const MAX_REMOUNTS = 12;
 
@@ -20,12 +20,13 @@ export function WordEditorPane(props: DockPaneProps) {
   const prepared = useMemo(() => loadedBuffer && prepareDocument(new Uint8Array(loadedBuffer)), [loadedBuffer]);
   const undrawn = useMemo(() => prepared && findUndrawn(prepared), [prepared]);
   const [canvas, setCanvas] = useState<HTMLDivElement | null>(null);
-  const scrollPlace = useRef(0);
+  const place = useRef<WordPlace>({ scrollTop: 0 });
   const [remounts, setRemounts] = useState(0);
   const mountKey = `${loadCount}:${remounts}`;
   const [mounted, setMounted] = useState<{ key: string; engine: WordEngine }>();
   const engine = mounted?.key === mountKey ? mounted.engine : undefined;
   const pick = useWordElements(tab, engine, canvas);
+  const composing = useComposing(tab);
 
   useEffect(() => (canvas ? watchDisplay(canvas) : undefined), [canvas, mountKey]);
   useEffect(() => {
@@ -57,13 +58,13 @@ export function WordEditorPane(props: DockPaneProps) {
       }
     >
       <OmittedNotice names={undrawn} isEditor isPartly />
-      <div ref={setCanvas} className="word-editor-canvas-wrap">
+      <div ref={setCanvas} className="word-editor-canvas-wrap" {...composing}>
         {prepared && canvas && (
           <WordCanvas
             key={mountKey}
             bytes={prepared}
             canvas={canvas}
-            scrollRef={scrollPlace}
+            placeRef={place}
             active={props.active}
             onReady={(ready) => setMounted({ key: mountKey, engine: ready })}
             onEdit={tab.markDirty}

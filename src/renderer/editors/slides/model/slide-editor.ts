@@ -50,6 +50,8 @@ export class SlideEditor {
   readonly store;
   readonly drawings: LoadedDeck['drawings'];
   readonly requestSlideEditorContextComment: ((target: SlideCommentTarget) => void) | undefined;
+  /** Where the user is in the text that they are typing. */
+  caret: number | undefined;
   readonly #ratio: number;
   readonly #history: SlideHistory;
   /** Grows with each selection, and so tells one visit to a text from the next. */
@@ -175,6 +177,17 @@ export class SlideEditor {
   onSlideEditorSelectionChange(callback: () => void): () => void {
     const keys = ['slides', 'slideIndex', 'selectedIds', 'cells'] as const;
     return this.store.subscribe((now, before) => keys.some((key) => now[key] !== before[key]) && callback());
+  }
+
+  /** A reload keeps the user's place, and the caret if their text is still there. */
+  takePlaceOf(former: SlideEditor, mayType: boolean): void {
+    const { slideIndex, selectedIds, isTyping, cells } = former.state;
+    this.setSlideEditorSlideIndex(Math.min(slideIndex, this.state.slides.length - 1));
+    const typedIn = former.slide.elements.find(({ id }) => id === selectedIds[0]);
+    const element = this.slide.elements.find(({ sourceId }) => sourceId && sourceId === typedIn?.sourceId);
+    if (!mayType || !isTyping || !element) return;
+    this.caret = former.caret;
+    this.select([element.id], { isTyping, cells });
   }
 
   select(

@@ -79,6 +79,9 @@ export function writePptText(
     const message = `元素文本已变化（现为「${current.slice(0, MISMATCH_TEXT_LIMIT)}」），请重新拾取`;
     return { ok: false, code: 'VALUE_MISMATCH', message };
   }
+  const node = editor.state.isTyping && document.getElementById(ELEMENT_ID_PREFIX + elementId);
+  if (node && node.contains(document.activeElement))
+    return { ok: false, code: 'VALUE_MISMATCH', message: '用户正在编辑这个元素，请稍后重试' };
   return editor.updateSlideEditorElementTextAt(slide - 1, elementId, text, cell)
     ? { ok: true, dirty: true }
     : { ok: false, code: 'UNSUPPORTED', message: '该元素类型不支持文本写回' };

@@ -6,7 +6,7 @@ import { type DockPaneProps, registerModelProvider, unregisterModelProvider } fr
 import { EditorPickButton } from '../../../previews/pick/pick-buttons.tsx';
 import { PreviewMessage } from '../../../previews/preview-message.tsx';
 import { ViewerBoundary } from '../../../previews/viewers.tsx';
-import { EditorFrame, useEditorDocument } from '../../document/index.ts';
+import { EditorFrame, useComposing, useEditorDocument } from '../../document/index.ts';
 import type { SlideCommentTarget, SlideEditor } from '../model/slide-editor.ts';
 import { SlideEditorView } from '../view/slide-editor-view.tsx';
 import { buildPptPickPayload, locatePptElement, readPptText, writePptText } from './agent-access.ts';
@@ -15,6 +15,10 @@ import type { SaveHost } from './produce-save.ts';
 import { useSaveDialog } from './use-save-dialog.tsx';
 import { useSlidePick } from './use-slide-pick.ts';
 import viewer from '../../../previews/viewer.module.css';
+
+/** Whether the user hasn't gone on elsewhere while the file was read. */
+const isStillIn = (pane: Element | null) =>
+  document.activeElement === document.body || pane?.contains(document.activeElement) === true;
 
 export function PptEditorPane(props: DockPaneProps) {
   const { tabId, active, ctx } = props;
@@ -32,6 +36,7 @@ export function PptEditorPane(props: DockPaneProps) {
   const pick = useSlidePick({ tab, active, container, getEditor: () => editor });
   const { getDocVersion, stop: stopPicking } = pick;
   const { dialog, alert, confirm } = useSaveDialog();
+  const composing = useComposing(tab);
 
   const comment = useEffectEvent(({ anchor, ...hit }: SlideCommentTarget) => {
     const docVersion = getDocVersion();
@@ -40,9 +45,7 @@ export function PptEditorPane(props: DockPaneProps) {
   });
   const open = useEffectEvent(async (buffer: ArrayBuffer) => {
     const opened = await openDeck(buffer, document, isCommentable ? (target) => comment(target) : undefined);
-    // A reload keeps the user's place.
-    const { slideIndex = 0 } = shown?.state ?? {};
-    opened.editor.setSlideEditorSlideIndex(Math.min(slideIndex, opened.editor.state.slides.length - 1));
+    if (shown) opened.editor.takePlaceOf(shown, isStillIn(container.current));
     return opened;
   });
 
@@ -100,7 +103,7 @@ export function PptEditorPane(props: DockPaneProps) {
   );
   return (
     <EditorFrame tab={tab} onSave={handleSave} status={editor && <SlideCount editor={editor} />} actions={pickButton}>
-      <div ref={container} className={viewer.viewer}>
+      <div ref={container} className={viewer.viewer} {...composing}>
         {shown && (
           <div style={{ display: error ? 'none' : 'contents' }} inert={!editor}>
             <ViewerBoundary content={shown}>

@@ -6,7 +6,7 @@ import { EditorView } from 'prosemirror-view';
 import { useEffectEvent, useLayoutEffect, useRef } from 'react';
 import type { EditorElement } from '#shared/slides/model';
 import { textLayoutOf } from '#shared/slides/text';
-import type { DeckDrawings } from '../drawing/deck-drawings.ts';
+import type { SlideEditor } from '../model/slide-editor.ts';
 import { textAreaStyle } from './layout.ts';
 import { plainTextOf, readRichText, richTextToDom, withDrawnBullets } from './rich-text.ts';
 import styles from './text.module.css';
@@ -67,18 +67,19 @@ const KEYS = {
 };
 
 interface TextEditorProps extends TextAreaProps {
-  /** Where the user has clicked. Otherwise they go on at the end. */
+  /** Where the user has clicked. Otherwise they go on where they were, or at the end. */
   startsAt?: { x: number; y: number };
-  drawings: DeckDrawings;
+  editor: Pick<SlideEditor, 'caret' | 'drawings'>;
   onChange(text: string): void;
 }
 
 /** Starts from the element's content, and reports only the words, since a save can't write formats within a text. */
-export function TextEditor({ startsAt, drawings, onChange, ...props }: TextEditorProps) {
+export function TextEditor({ startsAt, editor, onChange, ...props }: TextEditorProps) {
   const ref = useRef<HTMLDivElement>(null);
   const report = useEffectEvent(onChange);
   const readContent = useEffectEvent(() => {
     const { element } = props;
+    const { drawings } = editor;
     const drawing = drawings.origins.get(element.id)?.draw(element, { hidesText: false });
     const content = readRichText(textLayoutOf(element)?.content);
     drawing?.dispose();
@@ -90,11 +91,14 @@ export function TextEditor({ startsAt, drawings, onChange, ...props }: TextEdito
   });
   useLayoutEffect(() => {
     const doc = readContent();
+    const { caret = doc.content.size } = editor;
+    const selection = Selection.near(doc.resolve(Math.min(caret, doc.content.size)), -1);
     const view: EditorView = new EditorView(ref.current, {
-      state: EditorState.create({ doc, selection: Selection.atEnd(doc), plugins: [history(), keymap(KEYS)] }),
+      state: EditorState.create({ doc, selection, plugins: [history(), keymap(KEYS)] }),
       attributes: { role: 'textbox', 'aria-label': '编辑文字', 'aria-multiline': 'true', spellcheck: 'false' },
       dispatchTransaction(transaction) {
         view.updateState(view.state.apply(transaction));
+        editor.caret = view.state.selection.head;
         if (transaction.docChanged) report(plainTextOf(view.state.doc));
       },
       handlePaste(_, { clipboardData }) {
@@ -107,7 +111,10 @@ export function TextEditor({ startsAt, drawings, onChange, ...props }: TextEdito
     });
     view.dispatch(view.state.tr.setSelection(startOf(view)));
     view.focus();
-    return () => view.destroy();
-  }, []);
+    return () => {
+      editor.caret = undefined;
+      view.destroy();
+    };
+  }, [editor]);
   return <div ref={ref} className={`${classesOf(props)} ${styles.editing}`} style={textAreaStyle(props.element)} />;
 }

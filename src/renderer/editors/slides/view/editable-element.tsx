@@ -37,10 +37,10 @@ export const EditableElement = memo(function EditableElement({ element }: { elem
   const isBlank = (text: EditorElement) => text.type === 'text' && !text.fill && !elementText(text);
   const textEditor = isTyping && holdsText(element) && (
     <TextEditor
+      editor={editor}
       element={element}
       original={origin?.element}
       startsAt={editor.state.typingPoint}
-      drawings={editor.drawings}
       onChange={(text) => editor.setText(editor.state.slideIndex, element, text)}
     />
   );
@@ -82,7 +82,11 @@ function CellField({ table, cell, wrapper }: CellFieldProps) {
     );
     Object.assign(field.style, { left, top, width, minHeight: height });
     field.focus({ preventScroll: true });
-    field.setSelectionRange(field.value.length, field.value.length);
+    const { caret = field.value.length } = editor;
+    field.setSelectionRange(caret, caret);
+    return () => {
+      editor.caret = undefined;
+    };
   }, [editor, wrapper, cell]);
   return (
     <textarea
@@ -91,6 +95,7 @@ function CellField({ table, cell, wrapper }: CellFieldProps) {
       style={{ fontSize: style?.fontsize }}
       aria-label="编辑单元格"
       defaultValue={text}
+      onSelect={({ currentTarget }) => (editor.caret = currentTarget.selectionStart)}
       onChange={(event) => editor.setText(editor.state.slideIndex, table, event.target.value, cell)}
     />
   );

@@ -5,7 +5,8 @@ import { usePreferencesStore } from '../../../preferences/preferences.ts';
 import { PreviewMessage } from '../../../previews/preview-message.tsx';
 import { showToast } from '../../../store/index.ts';
 import { FOCUS_KEY_HINT } from '../../../ui/focus-key.ts';
-import type { WordEngine } from '../elements/engine.ts';
+import { attempt, type WordEngine } from '../elements/engine.ts';
+import { type CaretPlace, readCaretPlace, returnToCaretPlace } from './caret-place.ts';
 import { repairCompositions } from './composition.ts';
 import { holdElementIds } from './element-ids.ts';
 import { FormatBar } from './format-bar.tsx';
@@ -39,15 +40,21 @@ interface ChromeProps {
   onSave(): void;
 }
 
+/** Where the user is in a document. */
+export interface WordPlace {
+  scrollTop: number;
+  caret?: CaretPlace;
+}
+
 interface WordCanvasProps extends ChromeProps {
   bytes: Uint8Array;
-  /** Where the previous editor of the document was scrolled to. */
-  scrollRef: RefObject<number>;
+  /** Where the user was in the previous editor of the document. */
+  placeRef: RefObject<WordPlace>;
   onReady(engine: WordEngine): void;
   onEdit(): void;
 }
 
-export function WordCanvas({ bytes, scrollRef, onReady, onEdit, ...chrome }: WordCanvasProps) {
+export function WordCanvas({ bytes, placeRef, onReady, onEdit, ...chrome }: WordCanvasProps) {
   const { canvas } = chrome;
   const theme = usePreferencesStore((state) => state.theme);
   const [families, setFamilies] = useState<string[]>();
@@ -55,21 +62,29 @@ export function WordCanvas({ bytes, scrollRef, onReady, onEdit, ...chrome }: Wor
   const loadFonts = () => void loadSystemFontFamilies().then((found) => found.length > 0 && setFamilies(found));
   const [unmounted] = useState(() => new AbortController());
   const isPlaced = useRef(false);
+  const engine = useRef<WordEngine>(undefined);
 
   // This cleanup runs while the pages are still there.
   useLayoutEffect(
     () => () => {
       unmounted.abort();
-      if (isPlaced.current) scrollRef.current = readScrollPlace(canvas);
+      if (!isPlaced.current) return;
+      placeRef.current = {
+        scrollTop: readScrollPlace(canvas),
+        caret: engine.current && attempt(() => readCaretPlace(engine.current!, canvas)),
+      };
     },
-    [canvas, scrollRef, unmounted],
+    [canvas, placeRef, unmounted],
   );
 
   function handleReady(editor: WordEngine): void {
     onReady(editor);
+    engine.current = editor;
     if (isPlaced.current) return;
+    const { scrollTop, caret } = placeRef.current;
+    if (caret) attempt(() => returnToCaretPlace(editor, caret));
     // Until then, another reload has to return to the same place.
-    returnToScrollPlace(canvas, scrollRef.current, unmounted.signal).then(
+    returnToScrollPlace(canvas, scrollTop, unmounted.signal).then(
       () => (isPlaced.current = true),
       () => undefined,
     );
