@@ -186,8 +186,12 @@ export class SlideEditor {
     const typedIn = former.slide.elements.find(({ id }) => id === selectedIds[0]);
     const element = this.slide.elements.find(({ sourceId }) => sourceId && sourceId === typedIn?.sourceId);
     if (!mayType || !isTyping || !element) return;
-    this.caret = former.caret;
+    this.setCaret(former.caret);
     this.select([element.id], { isTyping, cells });
+  }
+
+  setCaret(caret?: number): void {
+    this.caret = caret;
   }
 
   select(

@@ -69,7 +69,7 @@ const KEYS = {
 interface TextEditorProps extends TextAreaProps {
   /** Where the user has clicked. Otherwise they go on where they were, or at the end. */
   startsAt?: { x: number; y: number };
-  editor: Pick<SlideEditor, 'caret' | 'drawings'>;
+  editor: Pick<SlideEditor, 'caret' | 'setCaret' | 'drawings'>;
   onChange(text: string): void;
 }
 
@@ -98,7 +98,7 @@ export function TextEditor({ startsAt, editor, onChange, ...props }: TextEditorP
       attributes: { role: 'textbox', 'aria-label': '编辑文字', 'aria-multiline': 'true', spellcheck: 'false' },
       dispatchTransaction(transaction) {
         view.updateState(view.state.apply(transaction));
-        editor.caret = view.state.selection.head;
+        editor.setCaret(view.state.selection.head);
         if (transaction.docChanged) report(plainTextOf(view.state.doc));
       },
       handlePaste(_, { clipboardData }) {
@@ -112,7 +112,7 @@ export function TextEditor({ startsAt, editor, onChange, ...props }: TextEditorP
     view.dispatch(view.state.tr.setSelection(startOf(view)));
     view.focus();
     return () => {
-      editor.caret = undefined;
+      editor.setCaret();
       view.destroy();
     };
   }, [editor]);

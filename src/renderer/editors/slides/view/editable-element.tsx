@@ -84,9 +84,7 @@ function CellField({ table, cell, wrapper }: CellFieldProps) {
     field.focus({ preventScroll: true });
     const { caret = field.value.length } = editor;
     field.setSelectionRange(caret, caret);
-    return () => {
-      editor.caret = undefined;
-    };
+    return () => editor.setCaret();
   }, [editor, wrapper, cell]);
   return (
     <textarea
@@ -95,7 +93,7 @@ function CellField({ table, cell, wrapper }: CellFieldProps) {
       style={{ fontSize: style?.fontsize }}
       aria-label="编辑单元格"
       defaultValue={text}
-      onSelect={({ currentTarget }) => (editor.caret = currentTarget.selectionStart)}
+      onSelect={({ currentTarget }) => editor.setCaret(currentTarget.selectionStart)}
       onChange={(event) => editor.setText(editor.state.slideIndex, table, event.target.value, cell)}
     />
   );
