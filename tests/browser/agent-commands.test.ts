@@ -192,6 +192,14 @@ test('frames of other sites and shadow trees can be used', async () => {
   expect(await boxed('snapshot')).toContain('button "好"');
 });
 
+test('a frame from another host of the same company can be used', async () => {
+  const on = (host: string, html: string) => agent.page(html).replace('127.0.0.1', `${host}.company.localhost`);
+  const form = on('office', `<button onclick="textContent = '已批准'">批准</button>`);
+  const run = await agent.open(on('portal', `<iframe src="${form}"></iframe>`));
+  await run('click', 'button "批准"');
+  expect(await run('text')).toContain('已批准');
+});
+
 test('fields are set by what the user sees, and a field that takes no text says so', async () => {
   const run = await agent.open(
     agent.page(`<label>省市 <select><option value="1">北京市<option value="310000">上海市</select></label>

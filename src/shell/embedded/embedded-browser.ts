@@ -218,6 +218,8 @@ export class EmbeddedBrowser {
         '--no-startup-window',
         `--force-device-scale-factor=${await scaleFactor()}`,
         '--disable-features=IsolateSandboxedIframes',
+        // Otherwise a frame from another host of the same company has no session of its own, and stays closed to the agent.
+        '--enable-features=OriginKeyedProcessesByDefault',
       ],
       onCrash,
     });

@@ -9,8 +9,8 @@ interface Point {
 }
 
 /**
- * A frame with a session of its own: the main frame, or one from another site, which runs in another process. Frames of
- * the same site share a session.
+ * A frame with a session of its own: the main frame, or one from another host, which runs in another process. Frames of
+ * the same host share a session.
  */
 export interface PageFrame {
   session: DevToolsSession;
