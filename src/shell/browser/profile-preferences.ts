@@ -1,4 +1,4 @@
-import { mkdirSync, readFileSync, renameSync, writeFileSync } from 'node:fs';
+import { copyFileSync, mkdirSync, readFileSync, renameSync, writeFileSync } from 'node:fs';
 import { dirname, join } from 'node:path';
 import { errorCode } from '#shared/lib/errors';
 import { type Fields, fieldsOf } from '#shared/lib/fields';
@@ -47,7 +47,12 @@ export function switchOffBrowserPrompts(profileDir: string): void {
     };
     mkdirSync(dirname(file), { recursive: true, mode: 0o700 });
     writeFileSync(`${file}.new`, JSON.stringify(preferences), { mode: 0o600 });
-    renameSync(`${file}.new`, file);
+    try {
+      renameSync(`${file}.new`, file);
+    } catch {
+      // A virus scanner may hold the new file, and the browser starts now.
+      copyFileSync(`${file}.new`, file);
+    }
   } catch {
     // A full disk or a locked file must not keep the window from opening.
   }

@@ -5,11 +5,11 @@ import { errorCode } from '#shared/lib/errors';
  * Virus scanners, sync clients and backups hold new files for up to some seconds, in which Windows doesn't let anybody
  * move, replace or remove them. Whoever gives up earlier fails again at the next attempt, which writes another new file.
  */
-const WAITS_MS = [10, 20, 40, 80, 160, 320, 640, 1280, 2560];
+const WAITS_MS = [10, 20, 40, 80, ...Array.from({ length: 25 }, () => 200)];
 /** For a folder with thousands of new files. */
 export const NEW_FOLDER_WAITS_MS = [...WAITS_MS, 5000, 5000];
 /** For opening a file. Only a program that works on it prevents that for long, and no wait would be long enough then. */
-export const OPEN_WAITS_MS = [10, 20, 40, 80, 160, 320];
+export const OPEN_WAITS_MS = [10, 20, 40, 80, 150, 150];
 
 /** Windows' codes for what another program holds, such as a folder whose deleted files are still open. */
 export function isBusyFsError(error: unknown): boolean {
