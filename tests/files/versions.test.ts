@@ -1,4 +1,4 @@
-import { readFile } from 'node:fs/promises';
+import { readFile, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { expect, test } from 'vitest';
 import { deckOf, partOf } from '../editors/slide-deck.ts';
@@ -6,8 +6,10 @@ import { slideEditor } from '../editors/slide-editor.ts';
 import { LinkedFiles } from '../previews/linked-files.ts';
 import { textShape } from '../previews/slide-fixtures.ts';
 import { audit } from '../support/audit.ts';
-import { button, chooseForRow, openMyFiles, storedDrive } from '../support/drive.ts';
+import { chooseEnvironment } from '../support/cloud-tasks.ts';
+import { button, chooseForRow, openMyFiles, saveElsewhere, storedDrive } from '../support/drive.ts';
 import { fakeProgram, page, programsDir, setUpJourney } from '../support/journey.ts';
+import { ask, headline } from '../support/person.ts';
 
 // Whoever gets a file gets what the user sees, or the user has decided otherwise.
 
@@ -71,4 +73,40 @@ test.runIf(process.platform === 'linux')('a download and a copy have what was sa
   await page.getByText('这份另存为').waitFor();
   const copy = storedDrive().find('报价 (1).pptx')!;
   expect(titleOf(await readFile(storedDrive().contentFile(copy.id)))).toContain('报价100元');
+});
+
+test.each(['本地', '云端'] as const)('a task gets what is changed in its drive file later: %s', async (environment) => {
+  const name = `预算${environment}.md`;
+  storedDrive().addFile(name, '总额 100');
+  await openMyFiles();
+  await chooseForRow(name, '添加到任务');
+  await chooseEnvironment(page, environment);
+  await ask(page, '看看');
+  await headline(page).filter({ hasText: '已完成' }).waitFor();
+  const sent = page.getByTestId('chat-user').first().getByRole('button', { name });
+  const copy = (await sent.locator('[title]').first().getAttribute('title'))!;
+  await saveElsewhere(name, '总额 3000');
+  const input = page.getByRole('textbox', { name: '任务描述' });
+  await input.blur();
+  await input.focus();
+  await expect.poll(() => readFile(copy, 'utf8')).toBe('总额 3000');
+  if (environment === '云端') {
+    await input.getByText(name).waitFor();
+    await ask(page, '改好了，请重算');
+    await page.getByTestId('chat-answer').last().getByText(`已收到附件：${name}`).waitFor();
+  }
+
+  // What is changed in the task can be saved to where it came from.
+  await sent.click();
+  await page.getByTestId('file-preview').getByText('总额 3000').filter({ visible: true }).waitFor();
+  // A new tab starts watching its file only after a moment.
+  const isOffered = async () => {
+    await writeFile(copy, '总额 4000');
+    return button('保存回云空间').isVisible();
+  };
+  await expect.poll(isOffered, { interval: 1000 }).toBe(true);
+  await button('保存回云空间').click();
+  const stored = () => readFile(storedDrive().contentFile(storedDrive().find(name)!.id), 'utf8');
+  await expect.poll(stored).toBe('总额 4000');
+  await button('保存回云空间').waitFor({ state: 'detached' });
 });

@@ -4,6 +4,7 @@ import type { AreaHandlers, Broadcast } from '#shared/bridge/contract';
 import { ZarnError } from '#shared/lib/errors';
 import type { Platform } from '#shell';
 import { readCloudDriveAuthConfig } from './auth/config.ts';
+import { driveFolders } from './service/folders.ts';
 import { createDriveApiProxy } from './tool/drive-api-proxy.ts';
 import type { UserDrive } from './user-drive.ts';
 
@@ -53,6 +54,11 @@ export async function createDrive(deps: DriveDeps): Promise<Drive> {
     },
   };
   const service = async () => (await drive()).service;
+  /** Any other path is answered without the client, since each file that the user opens is asked about. */
+  const ownCopies = (paths: string[]) => {
+    const folders = user ? Object.values(driveFolders(user.root)) : [];
+    return paths.filter((path) => folders.some((folder) => path.startsWith(folder)));
+  };
   const auth = async () => (await drive()).auth;
 
   const pipePath = deps.platform.pipePath(`drive:${deps.dataDir}`);
@@ -75,7 +81,11 @@ export async function createDrive(deps: DriveDeps): Promise<Drive> {
         space: async () => (await service()).space(),
         download: async (input) => (await service()).download(input),
         upload: async (input) => (await service()).upload(input),
-        hasLocalChanges: async (path) => (await service()).hasLocalChanges(path),
+        renewAttached: async (paths) => {
+          const copies = ownCopies(paths);
+          return copies.length > 0 && (await service()).renewAttached(copies);
+        },
+        hasLocalChanges: async (path) => ownCopies([path]).length > 0 && (await service()).hasLocalChanges(path),
         cancelUpload: async (transferId) => (await service()).cancelUpload(transferId),
         cancelDownload: async (transferId) => (await service()).cancelDownload(transferId),
         createFolder: async (input) => (await service()).createFolder(input),

@@ -171,6 +171,24 @@ test('a download has the changes that were saved here, unless the cloud has othe
   expect(await download()).toContain('各有不同的修改');
 });
 
+test('a copy that was sent with a message follows its file, unless it was changed itself', async () => {
+  const { service, stored } = await setUp();
+  const { id } = stored.addFile('预算.txt', '100');
+  const get = async (use: 'open' | 'attach') => {
+    const result = await service.download({ id, name: '预算.txt', use });
+    return result.ok ? result.path : expect.unreachable(result.error);
+  };
+  const [sent, filledIn, own] = [await get('attach'), await get('attach'), await get('open')];
+  await writeFile(filledIn, '助手填写的');
+  const renew = () => service.renewAttached([sent, filledIn, own]);
+  expect([await renew(), await textAt(sent)]).toEqual([false, '100']);
+  await writeFile(own, '450');
+  expect([await renew(), await renew(), await textAt(sent)]).toEqual([true, false, '450']);
+  await service.upload({ path: own, name: '预算.txt', parentId: 'root', overwrite: 'unchanged' });
+  replace(stored, id, '500');
+  expect([await renew(), await textAt(sent), await textAt(filledIn)]).toEqual([true, '500', '助手填写的']);
+});
+
 test('a copy that another program has saved without a change shows what is saved elsewhere later', async () => {
   const { service, stored } = await setUp();
   const { id } = stored.addFile('价格.csv', '一月');

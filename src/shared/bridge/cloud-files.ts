@@ -21,6 +21,11 @@ export const cloudFiles = {
   space: operation<() => Promise<CloudSpaceUsage>>(),
   download: operation<(input: DriveDownloadInput) => Promise<DriveDownloadResult>>(),
   upload: operation<(input: DriveUploadInput & { path: SettledPath }) => Promise<DriveUploadResult>>(),
+  /**
+   * Brings the copies that were sent with messages to the present versions of their files. Resolves to whether there were
+   * newer ones. Ignores other paths.
+   */
+  renewAttached: operation<(paths: string[]) => Promise<boolean>>(),
   /** Returns whether the file is a copy of a cloud file with changes that the cloud lacks. */
   hasLocalChanges: operation<(path: string) => Promise<boolean>>(),
   /** Returns whether a running transfer was aborted. */

@@ -1,6 +1,6 @@
 import * as z from 'zod/mini';
 import type { CloudListOptions } from '#shared/drive/files';
-import { checkedByHandler, defineArguments, optionalFlag, optionalText, settledPath, text } from './define.ts';
+import { checkedByHandler, defineArguments, optionalFlag, optionalText, settledPath, text, texts } from './define.ts';
 
 export const cloudFiles = defineArguments('cloudFiles', () => ({
   list: [optionalText, optionalText, checkedByHandler<CloudListOptions | undefined>()],
@@ -25,6 +25,7 @@ export const cloudFiles = defineArguments('cloudFiles', () => ({
       refusesSameName: optionalFlag,
     }),
   ],
+  renewAttached: [texts],
   hasLocalChanges: [text],
   cancelUpload: [text],
   cancelDownload: [text],

@@ -1,4 +1,5 @@
 import { useEffect, useEffectEvent } from 'react';
+import { isHttpUrl } from '#shared/files/preview-targets';
 import { zarn } from '../../bridge/zarn.ts';
 import { EMPTY_DRAFT, fileKey } from '../../chat-model/composer-draft.ts';
 import { composerDraftKey } from '../../store/composer-drafts.ts';
@@ -14,10 +15,21 @@ async function untilReleased(): Promise<void> {
   await new Promise((resolve) => addEventListener('pointerup', () => setTimeout(resolve), { once: true }));
 }
 
+/** Brings the drive files that a task has got with its questions up to date. Resolves to whether there were newer ones. */
+async function renewDriveFiles(taskId: string): Promise<boolean> {
+  const questions = (useAppStore.getState().messages[taskId] ?? []).filter(({ role }) => role === 'user');
+  const files = questions.flatMap(({ blocks }) =>
+    blocks.flatMap((block) => (block.type === 'file' && block.url) || []),
+  );
+  const paths = [...new Set(files)].filter((path) => !isHttpUrl(path));
+  return paths.length > 0 && zarn.cloudFiles.renewAttached(paths).catch(() => false);
+}
+
 /**
  * The agent of a cloud task has the task's files only as it has delivered or got them. Whenever the user comes to the
  * composer, this attaches those to the next message that they have changed since, also in an editor that hasn't saved them,
- * and those on which they comment. Each version is offered once, so one that was taken out doesn't come back.
+ * and those on which they comment. Each version is offered once, so one that was taken out doesn't come back. A local agent
+ * reads the files themselves, but of a drive file it has a copy, too.
  */
 export function useTaskFiles(editor: EditorRef, conversationId: string | undefined): void {
   const draftKey = composerDraftKey(conversationId);
@@ -59,9 +71,14 @@ export function useTaskFiles(editor: EditorRef, conversationId: string | undefin
 
   useEffect(() => {
     const field = editor.current?.view.contentDOM;
-    if (!conversationId || !isInCloud || !field) return undefined;
+    if (!conversationId || !field) return undefined;
     const offered = new Set<string>();
-    const offerFiles = () => void offer(conversationId, offered);
+    const offerFiles = () => {
+      if (isInCloud) void offer(conversationId, offered);
+      void renewDriveFiles(conversationId).then((isRenewed) => {
+        if (isRenewed && isInCloud) void offer(conversationId, offered);
+      });
+    };
     offerFiles();
     field.addEventListener('focus', offerFiles);
     return () => field.removeEventListener('focus', offerFiles);

@@ -1,10 +1,12 @@
-import { ExternalLink, FolderOpen, RotateCw, TriangleAlert } from 'lucide-react';
+import { CloudUpload, ExternalLink, FolderOpen, RotateCw, TriangleAlert } from 'lucide-react';
 import { useEffect, useState } from 'react';
 import { fileUrlToFsPath } from '#shared/files/preview-paths';
 import { reportResultFileAction } from '../../analytics/index.ts';
 import { artifactFileName } from '../../artifacts/artifact-paths.ts';
 import { artifactIdentityKey } from '../../artifacts/artifacts.ts';
 import { FILE_GONE, isFileGone } from '../../artifacts/file-actions.tsx';
+import { saveCopyBack } from '../../artifacts/save-copy-back.ts';
+import { zarn } from '../../bridge/zarn.ts';
 import { type DockPaneProps, dockTabPayloadString, useDockStore } from '../../dock/index.ts';
 import { openOutside } from '../../previews/open-outside.ts';
 import { IconButton } from '../../ui/icon-button.tsx';
@@ -16,10 +18,17 @@ export function FileTabBarActions({ tabId, payload, ctx }: DockPaneProps) {
   const reloadToken = useDockStore((state) => state.tabRefreshSeq[tabId]);
   const bumpTabRefresh = useDockStore((state) => state.bumpTabRefresh);
   const [isMissing, setMissing] = useState(false);
+  /** Whether the cloud lacks changes of its file, of which this is a copy. */
+  const [isAhead, setAhead] = useState(false);
 
   useEffect(() => {
     let isCurrent = true;
     if (path) void isFileGone(path).then((isGone) => isCurrent && setMissing(isGone));
+    if (path)
+      zarn.cloudFiles.hasLocalChanges(path).then(
+        (hasChanges) => isCurrent && setAhead(hasChanges),
+        () => undefined,
+      );
     return () => {
       isCurrent = false;
     };
@@ -41,6 +50,13 @@ export function FileTabBarActions({ tabId, payload, ctx }: DockPaneProps) {
       {ownPath && <IconButton icon={RotateCw} label="重新加载" onClick={() => bumpTabRefresh(tabId)} />}
       {path && !isMissing && (
         <>
+          {isAhead && (
+            <IconButton
+              icon={CloudUpload}
+              label="保存回云空间"
+              onClick={() => void saveCopyBack(path).then(() => bumpTabRefresh(tabId))}
+            />
+          )}
           <IconButton icon={FolderOpen} label="打开所在文件夹" onClick={() => openFolder(path)} />
           <IconButton icon={ExternalLink} label="用其他应用打开" onClick={() => void openOutside({ path })} />
         </>

@@ -14,7 +14,7 @@ import { showToast } from '../../store/index.ts';
 import { passOn, settleUnsavedFiles, useUnsavedTabs } from '../../store/unsaved-tabs.ts';
 import { cancelPreviewDownload, downloadCloudFileWithProgress, warnToast } from '../../transfers/index.ts';
 import type { FilesPageEntry } from '../entries.ts';
-import { askToOverwrite } from '../overwrite-question.tsx';
+import { askAboutOtherVersion } from '../overwrite-question.tsx';
 import { browsing, useBrowsing } from './page.ts';
 import { saveBackToCloud, uploadToCloud } from './uploads.ts';
 
@@ -194,10 +194,7 @@ async function saveBack({ entry, localPath }: PreviewTarget, parentId: string): 
   if (stored === 'changed') {
     // The question names the file, and another tab may have the same name.
     set({ previewTabs: tabsWith(id, { changedInDrive: true }), activePreviewId: id });
-    const choice = await askToOverwrite(
-      '云空间里的文件已被修改',
-      `你打开「${name}」之后，云空间里的文件在别处修改过。「覆盖」会丢掉那些修改，「另存为」会把你的版本存成另一个文件。`,
-    );
+    const choice = await askAboutOtherVersion(name);
     stored = choice && (await saveBackToCloud({ ...file, overwrite: choice === 'overwrite' ? 'changed' : false }));
   }
   if (!stored || stored === 'changed') return false;
