@@ -1,6 +1,7 @@
 import { readFile, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { expect, test } from 'vitest';
+import { browserPane, enterAddress } from '../browser/browser-client.ts';
 import { deckOf, partOf } from '../editors/slide-deck.ts';
 import { slideEditor } from '../editors/slide-editor.ts';
 import { LinkedFiles } from '../previews/linked-files.ts';
@@ -8,7 +9,7 @@ import { textShape } from '../previews/slide-fixtures.ts';
 import { audit } from '../support/audit.ts';
 import { chooseEnvironment } from '../support/cloud-tasks.ts';
 import { button, chooseForRow, openMyFiles, saveElsewhere, storedDrive } from '../support/drive.ts';
-import { fakeProgram, page, programsDir, setUpJourney } from '../support/journey.ts';
+import { computer, fakeProgram, page, programsDir, setUpJourney } from '../support/journey.ts';
 import { ask, headline } from '../support/person.ts';
 
 // Whoever gets a file gets what the user sees, or the user has decided otherwise.
@@ -51,6 +52,26 @@ test.runIf(process.platform === 'linux')('other programs and folders get what is
   await expect.poll(() => readFile(opened(), 'utf8')).toContain(files.folder);
   await page.getByRole('note').waitFor({ state: 'detached' });
   await files.preview.getByText('方案一二').first().waitFor();
+});
+
+test('a web page gets what is on the screen', async () => {
+  const files = await LinkedFiles.start(page);
+  const editor = slideEditor(page);
+  await files.open('标书.pptx', deck('标书'));
+  await editor.append(editor.element('标书'), '定稿');
+  await button('新建标签页').click();
+  await page.getByTestId('workspace-dock').getByRole('button', { name: '浏览器', exact: true }).click();
+  await enterAddress(page, `${computer.development.cloud.web}editor`);
+  const canvas = browserPane(page).locator('canvas');
+  await canvas.waitFor();
+  const { x, y } = (await canvas.boundingBox())!;
+  const devTools = await page.context().newCDPSession(page);
+  const data = { items: [], files: [join(files.folder, '标书.pptx')], dragOperationsMask: 1 };
+  for (const type of ['dragEnter', 'dragOver', 'drop'] as const)
+    await devTools.send('Input.dispatchDragEvent', { type, x: x + 20, y: y + 20, data });
+  await answer('保存');
+  await question().waitFor({ state: 'detached' });
+  expect(titleOf(await readFile(join(files.folder, '标书.pptx')))).toContain('标书定稿');
 });
 
 test.runIf(process.platform === 'linux')('a download and a copy have what was saved on this computer', async () => {
