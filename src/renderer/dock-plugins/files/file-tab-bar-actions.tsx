@@ -5,11 +5,11 @@ import { reportResultFileAction } from '../../analytics/index.ts';
 import { artifactFileName } from '../../artifacts/artifact-paths.ts';
 import { artifactIdentityKey } from '../../artifacts/artifacts.ts';
 import { FILE_GONE, isFileGone } from '../../artifacts/file-actions.tsx';
-import { saveCopyBack } from '../../artifacts/save-copy-back.ts';
 import { zarn } from '../../bridge/zarn.ts';
 import { type DockPaneProps, dockTabPayloadString, useDockStore } from '../../dock/index.ts';
 import { openOutside } from '../../previews/open-outside.ts';
 import { IconButton } from '../../ui/icon-button.tsx';
+import { saveCopyBack } from './save-copy-back.ts';
 
 export function FileTabBarActions({ tabId, payload, ctx }: DockPaneProps) {
   // The browser shows a file by its address, and reloads it itself.

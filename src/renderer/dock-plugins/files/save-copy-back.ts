@@ -2,11 +2,11 @@ import { explainFailure } from '#shared/drive/errors';
 import { CLOUD_FILES_ROOT_ID, type DriveUploadInput } from '#shared/drive/files';
 import { DRIVE_SPACE_FULL } from '#shared/drive/texts';
 import { fileNameFromPath } from '#shared/files/preview-paths';
-import { zarn } from '../bridge/zarn.ts';
-import { askAboutOtherVersion } from '../files/overwrite-question.tsx';
-import { showToast } from '../store/index.ts';
-import { passOn } from '../store/unsaved-tabs.ts';
-import { failureOf, warnToast } from '../transfers/index.ts';
+import { zarn } from '../../bridge/zarn.ts';
+import { askAboutOtherVersion } from '../../files/overwrite-question.tsx';
+import { showToast } from '../../store/index.ts';
+import { passOn } from '../../store/unsaved-tabs.ts';
+import { failureOf, warnToast } from '../../transfers/index.ts';
 
 /** Saves a copy of a cloud file back to where it came from. */
 export async function saveCopyBack(path: string): Promise<void> {
