@@ -173,9 +173,9 @@ test('a download has the changes that were saved here, unless the cloud has othe
 
 test('a copy that was sent with a message follows its file, unless it was changed itself', async () => {
   const { service, stored } = await setUp();
-  const { id } = stored.addFile('预算.txt', '100');
+  const { id } = stored.addFile('开支.txt', '100');
   const get = async (use: 'open' | 'attach') => {
-    const result = await service.download({ id, name: '预算.txt', use });
+    const result = await service.download({ id, name: '开支.txt', use });
     return result.ok ? result.path : expect.unreachable(result.error);
   };
   const [sent, filledIn, own] = [await get('attach'), await get('attach'), await get('open')];
@@ -184,7 +184,7 @@ test('a copy that was sent with a message follows its file, unless it was change
   expect([await renew(), await textAt(sent)]).toEqual([false, '100']);
   await writeFile(own, '450');
   expect([await renew(), await renew(), await textAt(sent)]).toEqual([true, false, '450']);
-  await service.upload({ path: own, name: '预算.txt', parentId: 'root', overwrite: 'unchanged' });
+  await service.upload({ path: own, name: '开支.txt', parentId: 'root', overwrite: 'unchanged' });
   replace(stored, id, '500');
   expect([await renew(), await textAt(sent), await textAt(filledIn)]).toEqual([true, '500', '助手填写的']);
 });
