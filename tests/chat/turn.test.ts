@@ -312,9 +312,10 @@ describe.each(DIALECTS)('agent dialect: $dialect', ({ env }) => {
     ['断线', '模型的回答中途断开'],
   ])('the task %j, which ends without a whole answer, says so', async (request, notice) => {
     await startTask(page, request);
-    await page.getByText(notice).waitFor();
+    const shown = page.getByTestId(/^chat-(?:error|warning)$/).filter({ hasText: notice });
+    await shown.waitFor();
     await page.reload();
-    await page.getByText(notice).waitFor();
+    await shown.waitFor();
   });
 
   test('switching between two streaming conversations is immediate', async () => {
