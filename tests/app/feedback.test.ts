@@ -69,6 +69,8 @@ test('a vote persists, and a downvote opens the feedback form', async () => {
   await button('回答不准确').click();
   const written = page.getByRole('textbox', { name: '反馈内容' });
   await written.fill('缺少第三季度');
+  // Without a listener, the test's own browser connection would answer the question whether to leave.
+  page.on('dialog', () => undefined);
   for (const leave of [() => page.goBack(), () => page.evaluate('void zarn.window.close()')]) {
     await leave();
     const question = page.getByRole('dialog', { name: '放弃修改？' });
