@@ -12,7 +12,7 @@ import { button, chooseForRow, openMyFiles, saveElsewhere, storedDrive } from '.
 import { computer, fakeProgram, page, programsDir, setUpJourney } from '../support/journey.ts';
 import { ask, headline } from '../support/person.ts';
 
-// Whoever gets a file gets what the user sees, or the user has decided otherwise.
+// A file that leaves the application has what the user sees, unless they have decided otherwise.
 
 const deck = (title: string) => deckOf([textShape(title, [80, 60, 1120, 120])]);
 const titleOf = (file: Buffer) => partOf(file, 'slides/slide1.xml');

@@ -3,7 +3,7 @@ import { errorCode } from '#shared/lib/errors';
 
 /**
  * Virus scanners, sync clients and backups hold new files for up to some seconds, in which Windows doesn't let anybody
- * move, replace or remove them. Whoever gives up earlier fails again at the next attempt, which writes another new file.
+ * move, replace or remove them. A caller that gives up earlier fails again at the next attempt, which writes another file.
  */
 const WAITS_MS = [10, 20, 40, 80, ...Array.from({ length: 25 }, () => 200)];
 /** For a folder with thousands of new files. */

@@ -94,7 +94,7 @@ export class AgentLimits {
 
   /**
    * Throws a `ToolError` if there is any limit. For programs that can reach whatever the user can. Forbidden domains don't
-   * count for a program that `hasOneService`, or whoever forbids one site would lose them all.
+   * count for a program that `hasOneService`, or forbidding one site would disable them all.
    */
   async requireNoLimits(program: string, { hasOneService = false } = {}): Promise<void> {
     const { enabled, filesystem, network } = await this.#deps.sandbox();
