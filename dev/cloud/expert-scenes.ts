@@ -9,10 +9,11 @@ const ASSIGNMENTS = [
 export const EXPERT_SCENES: Scene[] = [
   {
     trigger: '组员动笔',
-    shows: '专家团的组长让一位成员写文件',
-    play({ results }) {
+    shows: '专家团的组长让一位成员写文件，提到核对员时由他来写',
+    play({ question, results }) {
       if (results.length) return { text: '文件已经写好。' };
-      return { tools: [{ name: 'assign_task', args: { member: 'writer', task: '写文件：组员的稿子.md' } }] };
+      const member = question.includes('核对员') ? 'checker' : 'writer';
+      return { tools: [{ name: 'assign_task', args: { member, task: '写文件：组员的稿子.md' } }] };
     },
   },
   {

@@ -1,6 +1,7 @@
 import { expect, test } from 'vitest';
+import type { ChatBlock, ChatMessage } from '#shared/chat/chat';
 import type { ChatRunTool, RunStatus } from './run.ts';
-import { collectSubagentTasks, dispatchOfExpert, dispatchState, formatDuration } from './subagents.ts';
+import { collectSubagentTasks, dispatchOfExpert, dispatchState, formatDuration, resumedTeamOf } from './subagents.ts';
 
 const dispatch = (id: string, input?: unknown, status: ChatRunTool['status'] = 'completed'): ChatRunTool => ({
   id,
@@ -33,6 +34,21 @@ test('reads arguments given as JSON text and recognises planned experts', () => 
     { name: '第一行' },
     { type: '', task: '' },
   ]);
+});
+
+test('a turn without a plan goes on with the latest one that has its experts', () => {
+  const planned = (planId: string, ...types: string[]): ChatMessage => {
+    const nodes = types.map((type) => ({ id: type, label: type, subagentType: type }));
+    const dynamicExpertTeam = { ...team, planId, nodes };
+    const blocks: ChatBlock[] = [{ type: 'tool_result', toolOutput: '', dynamicExpertTeam }];
+    return { id: planId, conversationId: 'c', role: 'assistant', createdAt: 0, blocks };
+  };
+  const messages = [planned('first', 'writer', 'checker'), planned('second', 'painter')];
+  expect(resumedTeamOf([dispatch('a', { subagent_type: 'checker' })], messages)).toMatchObject({
+    planId: 'first',
+    nodes: [{ label: 'checker' }],
+  });
+  expect(resumedTeamOf([dispatch('a', { subagent_type: 'research' })], messages)).toBeUndefined();
 });
 
 test('formats the run time', () => {

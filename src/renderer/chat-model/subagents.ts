@@ -1,3 +1,4 @@
+import type { ChatMessage } from '#shared/chat/chat';
 import { type Fields, isFields } from '#shared/lib/fields';
 import { twoDigits } from '#shared/lib/format-time';
 import { parseJson } from '#shared/lib/json';
@@ -83,6 +84,21 @@ export function collectSubagentTasks(tools: readonly ChatRunTool[], team?: Dynam
 /** The team that the agent planned last. */
 export function plannedTeamOf(tools: readonly ChatRunTool[]): DynamicExpertTeamSnapshot | undefined {
   return tools.findLast(({ dynamicExpertTeam }) => dynamicExpertTeam)?.dynamicExpertTeam;
+}
+
+/** A turn can go on with an earlier turn's plan. Returns the latest such plan, with only the experts sent to work. */
+export function resumedTeamOf(
+  tools: readonly ChatRunTool[],
+  messages: readonly ChatMessage[],
+): DynamicExpertTeamSnapshot | undefined {
+  return messages
+    .flatMap(({ blocks }) => blocks)
+    .flatMap((block) => (block.type === 'tool_result' && block.dynamicExpertTeam) || [])
+    .map((plan) => {
+      const dispatched = collectSubagentTasks(tools, plan).map(({ expertId }) => expertId);
+      return { ...plan, nodes: plan.nodes.filter(({ id }) => dispatched.includes(id)) };
+    })
+    .findLast(({ nodes }) => nodes.length > 0);
 }
 
 function argsRecord(input: unknown): Fields | undefined {

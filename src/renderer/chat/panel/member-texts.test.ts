@@ -9,3 +9,12 @@ test('a paused member waits for the user while a card is open, and otherwise for
   expect(memberStatusLine(writer, 'paused', tasks, false)).toBe('已暂停 · 任务挂起 ×1');
   expect(memberHoverTitle(writer, 'paused', 1, false)).toContain('下次提问自动续跑');
 });
+
+test('names the task that a member works on, not a stopped one, and none behind "已完成"', () => {
+  const writer = { memberId: 'writer', name: '撰稿人', role: 'member', status: 'busy' } as const;
+  const stopped = { taskId: 'a', title: '季度报告', status: 'pending' };
+  const tasks = [stopped, { taskId: 'b', title: '年度总结', status: 'in_progress' }];
+  expect(memberStatusLine(writer, 'busy', tasks, false)).toBe('工作中 · 年度总结');
+  expect(memberStatusLine(writer, 'busy', [stopped], false)).toBe('工作中 · 季度报告');
+  expect(memberStatusLine(writer, 'done', tasks, false)).toBe('已完成');
+});
