@@ -33,7 +33,7 @@ test('a cloud task is asked, stopped and renamed, and goes on while the computer
 
   await row(id).click({ button: 'right' });
   await page.getByRole('menuitem', { name: '重命名' }).click();
-  await page.keyboard.insertText('新的名字');
+  await page.getByRole('textbox', { name: '任务名称' }).fill('新的名字');
   await page.keyboard.press('Enter');
   await expect
     .poll(() => peers.phone.topic('新的名字')?.turns.map(({ isFinal }) => isFinal))
