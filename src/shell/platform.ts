@@ -112,6 +112,8 @@ export interface Platform {
   showInFolder(path: string): Promise<void>;
   /** Makes programs open a file with the care that they take with downloads. Absent where none of them looks. */
   markFromWeb?(path: string): Promise<void>;
+  /** Whether a file has such a mark, from whatever program. */
+  isFromWeb?(path: string): Promise<boolean>;
   /**
    * Puts another file in the place of one, which keeps its permissions and encryption, and becomes `backup`. If that fails,
    * renaming the other file completes it. Absent where a file's mode is enough.

@@ -202,13 +202,15 @@ test('writes text to the clipboard', async () => {
 });
 
 test("a download gets the mark that Office's protection looks for", async () => {
-  const mark = await windows.evaluate(async (platform) => {
+  const [before, mark, after] = await windows.evaluate(async (platform) => {
     const { readFileSync, writeFileSync } = process.getBuiltinModule('fs');
     writeFileSync('C:\\报价.xlsm', '');
+    const isOwn = !(await platform.isFromWeb!('C:\\报价.xlsm'));
     await platform.markFromWeb!('C:\\报价.xlsm');
-    return readFileSync('C:\\报价.xlsm:Zone.Identifier', 'utf8');
+    const written = readFileSync('C:\\报价.xlsm:Zone.Identifier', 'utf8');
+    return [isOwn, written, await platform.isFromWeb!('C:\\报价.xlsm')];
   });
-  expect(mark).toBe('[ZoneTransfer]\r\nZoneId=3\r\n');
+  expect([before, mark, after]).toEqual([true, '[ZoneTransfer]\r\nZoneId=3\r\n', true]);
 });
 
 test('a folder on a server has a drive while a terminal works in it', async () => {

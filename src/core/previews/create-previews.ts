@@ -14,7 +14,7 @@ export interface PreviewsDeps {
   appDir: string;
   dataDir: string;
   isSafeMode: boolean;
-  platform: Pick<Platform, 'kind' | 'path' | 'killTree'>;
+  platform: Pick<Platform, 'kind' | 'path' | 'killTree' | 'isFromWeb'>;
   log: Pick<Logger, 'info' | 'warn' | 'error' | 'logDir'>;
   /** The signed-in user's folders whose documents are converted in advance. */
   warmRoots(): Promise<string[]>;
@@ -51,6 +51,7 @@ export function createPreviews(deps: PreviewsDeps) {
       folders: new FolderRules(platform.path),
       roots: deps.warmRoots,
       convert: (file: string, mtimeMs: number) => client.warmCache(file, mtimeMs, 'docx'),
+      isFromWeb: async (file: string) => (await platform.isFromWeb?.(file)) ?? false,
       log: logOfficePreview,
     };
     startDocxPreviewWarming(warmingDeps, process.env.ZARN_DOCX_WARM, signal);

@@ -1,14 +1,13 @@
 import { mkdtemp, readdir, rm, stat, utimes, writeFile } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
-import { strFromU8, strToU8, unzipSync, zipSync } from 'fflate';
+import { strToU8, zipSync } from 'fflate';
 import { afterEach, beforeEach, expect, test } from 'vitest';
 import type { AutomationProcess, Command, OfficeAutomation } from '#shell/platform/office';
 import { ConversionService } from './conversion-service.ts';
 import { PdfCache } from './pdf-cache.ts';
 import { AutomationReaper } from './reaper.ts';
 import { Reporter } from './reporter.ts';
-import { makeSafeCopy } from './safe-copy.ts';
 
 const PDF = Buffer.from('%PDF %%EOF');
 const automation: OfficeAutomation = {
@@ -125,21 +124,6 @@ test('a document with tracked changes is not converted', async () => {
 
 test('without an office program, a document does not count as one that fails to convert', async () => {
   expect(await convertWith(undefined)).toBeUndefined();
-});
-
-test('the copy for a converter keeps its hyperlinks and loses all other outside targets', async () => {
-  const relationships = (picture: string, template: string) =>
-    `<Relationships><Relationship Type="x/hyperlink" Target="https://a" TargetMode="External"/>
-    <Relationship Type="x/styles" Target="styles.xml"/>
-    <Relationship Id='>' TargetMode = '&#69;xternal' Type="x/image" ${picture}/>
-    <r:Relationship Type="x/attachedTemplate" ${template} TargetMode="External"/></Relationships>`;
-  const zipOf = (xml: string) => zipSync({ 'word/_rels/a.rels': strToU8(xml), 'word/a.xml': strToU8('text') });
-  const copy = unzipSync(await makeSafeCopy(zipOf(relationships("Target='https://b'", 'Target="\\\\c\\d"'))));
-  expect(Object.values(copy).map((part) => strFromU8(part))).toEqual([
-    relationships('Target="NULL"', 'Target="NULL"'),
-    'text',
-  ]);
-  await expect(makeSafeCopy(zipOf('<!DOCTYPE a><a/>'))).rejects.toThrow("can't be checked");
 });
 
 test('a full cache drops the PDF that was used least recently', async () => {

@@ -1,28 +1,42 @@
 import { unzipSync, zipSync } from 'fflate';
 import { DOCUMENT_ARCHIVE_LIMITS, verifyOoxmlArchive } from '#shared/files/ooxml-archive';
+import { unlinkedXml } from './unlinked-xml.ts';
 
-const RELATIONSHIP = /<(?:[\w.-]+:)?Relationship\s(?:[^<>"']|"[^"]*"|'[^']*')*>/g;
 const TRACKED_CHANGE = /<(?:[\w.-]+:)?(?:ins|del|moveFrom)\s/;
-const ATTRIBUTE = /([\w:.-]+)\s*=\s*("[^"]*"|'[^']*')/g;
 
 /**
  * Returns the document in a form that is safe to give to an office program, or throws. Those programs unpack without
- * limits, and they fetch linked pictures and templates on opening, from the web or from a network share.
+ * limits, and they fetch linked pictures, templates and fields on opening, from the web or from a network share.
  */
-export async function makeSafeCopy(document: Uint8Array): Promise<Uint8Array> {
+export const makeSafeCopy = (document: Uint8Array) => safePackage(document, true);
+
+/** Every part is written anew, so that the office program can't read another text than the one that was checked. */
+async function safePackage(document: Uint8Array, mayHoldPackages: boolean): Promise<Uint8Array<ArrayBuffer>> {
   await verifyOoxmlArchive(document, DOCUMENT_ARCHIVE_LIMITS);
-  const lists = unzipSync(document, { filter: ({ name }) => /\.rels$/i.test(name) });
-  const changed: Record<string, Uint8Array> = {};
-  for (const [name, bytes] of Object.entries(lists)) {
-    const xml = Buffer.from(bytes).toString('utf8');
-    // UTF-16 or an entity could hide a link from the search below.
-    if (xml.includes('\0') || xml.includes('<!DOCTYPE')) throw new Error(`${name} can't be checked for links`);
-    const unlinked = xml.replaceAll(RELATIONSHIP, unlink);
-    if (unlinked !== xml) changed[name] = Buffer.from(unlinked);
+  const parts = unzipSync(document);
+  for (const [name, bytes] of Object.entries(parts)) {
+    // A part's name doesn't tell what it holds.
+    if (isXml(bytes)) parts[name] = Buffer.from(unlinkedXml(decodeXml(bytes)));
+    else if (bytes[0] === 0x50 && bytes[1] === 0x4b) {
+      if (!mayHoldPackages) throw new Error(`${name} is nested too deep to be checked for links`);
+      parts[name] = await safePackage(bytes, false);
+    }
   }
-  if (Object.keys(changed).length === 0) return document;
-  return zipSync({ ...unzipSync(document), ...changed }, { level: 0 });
+  return zipSync(parts, { level: 0 });
 }
+
+const isUtf16 = (bytes: Uint8Array) =>
+  (bytes[0] === 0xff && bytes[1] === 0xfe) || (bytes[0] === 0xfe && bytes[1] === 0xff);
+
+function isXml(bytes: Uint8Array): boolean {
+  if (isUtf16(bytes)) return true;
+  const start = bytes.subarray(0, 3).join() === '239,187,191' ? 3 : 0;
+  // Without a mark, UTF-16 has a zero before or after the character.
+  return bytes.subarray(start).find((byte) => byte > 0x20) === 0x3c;
+}
+
+const decodeXml = (bytes: Uint8Array) =>
+  new TextDecoder(!isUtf16(bytes) ? 'utf-8' : bytes[0] === 0xff ? 'utf-16le' : 'utf-16be').decode(bytes);
 
 /**
  * Such a document is left to the window's own viewer, which shows the changes as accepted and says so. In a PDF they are
@@ -31,12 +45,4 @@ export async function makeSafeCopy(document: Uint8Array): Promise<Uint8Array> {
 export function hasTrackedChanges(document: Uint8Array): boolean {
   const texts = unzipSync(document, { filter: ({ name }) => /^word\/[^/]+\.xml$/i.test(name) });
   return Object.values(texts).some((xml) => TRACKED_CHANGE.test(Buffer.from(xml).toString('latin1')));
-}
-
-/** Deleting the relationship would damage the document. "NULL" is the target that Office writes for a broken link. */
-function unlink(tag: string): string {
-  const values = new Map(Array.from(tag.matchAll(ATTRIBUTE), ([, name, quoted]) => [name, quoted!.slice(1, -1)]));
-  const isInternal = (values.get('TargetMode') ?? 'Internal') === 'Internal';
-  if (isInternal || values.get('Type')?.endsWith('/hyperlink')) return tag;
-  return tag.replaceAll(ATTRIBUTE, (attribute, name) => (name === 'Target' ? 'Target="NULL"' : attribute));
 }

@@ -7,6 +7,7 @@ import { pathKey } from './roots.ts';
 export interface WarmQueueDeps {
   folders: FolderRules;
   convert(file: string, mtimeMs: number): Promise<ConversionOutcome>;
+  isFromWeb(file: string): Promise<boolean>;
   log(line: string): void;
 }
 
@@ -68,7 +69,7 @@ export class WarmQueue {
   }
 
   async #warmOne(file: string): Promise<void> {
-    const { folders, convert, log } = this.#deps;
+    const { folders, convert, isFromWeb, log } = this.#deps;
     const found = await stat(file);
     if (this.#stopped.aborted || !found.isFile()) return;
     // The content is only in a cloud folder, and reading it would download it.
@@ -80,6 +81,11 @@ export class WarmQueue {
     const version = Math.round(found.mtimeMs);
     if (this.#warmed.get(key) === version) {
       this.counts.warmedSkips += 1;
+      return;
+    }
+    // An office program is given a stranger's document only if the user opens it.
+    if (await isFromWeb(file)) {
+      this.counts.skipped += 1;
       return;
     }
     const outcome = await convert(file, found.mtimeMs);

@@ -26,6 +26,7 @@ beforeEach(async () => {
       converted.push(basename(file));
       return convert(file);
     },
+    isFromWeb: async (file) => file.endsWith('.web.docx'),
     log: (line) => lines.push(line),
   });
 });
@@ -68,6 +69,12 @@ test.runIf(process.platform === 'linux')('a document whose content is only in th
   await truncate(join(home, 'online.docx'), 5000);
   await round();
   expect(converted).toEqual(['local.docx']);
+});
+
+test('a document from the web waits until the user opens it', async () => {
+  await put('own.docx', 'stranger.web.docx');
+  expect(await round()).toContain('skipped=1');
+  expect(converted).toEqual(['own.docx']);
 });
 
 test('the walk waits for room in the queue instead of dropping documents', async () => {

@@ -1,4 +1,4 @@
-import { writeFile } from 'node:fs/promises';
+import { readFile, writeFile } from 'node:fs/promises';
 import { homedir } from 'node:os';
 import { win32 } from 'node:path';
 import { ZarnError } from '#shared/lib/errors';
@@ -89,6 +89,10 @@ export function createWindowsPlatform(root: string | undefined, env: NodeJS.Proc
     showInFolder,
     // Zone 3 is the internet. Office opens such a file in Protected View.
     markFromWeb: (path) => writeFile(`${path}:Zone.Identifier`, '[ZoneTransfer]\r\nZoneId=3\r\n'),
+    async isFromWeb(path) {
+      const mark = await readFile(`${path}:Zone.Identifier`, 'latin1').catch(() => '');
+      return /^\s*ZoneId\s*=\s*[34]/im.test(mark);
+    },
     replaceFile: (...names) => callInThread('replaceFile', ...names),
     async trash(path) {
       if (!(await callInThread('recycle', path))) throw new ZarnError('已取消删除', 'TRASH_REFUSED');
