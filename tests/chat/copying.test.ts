@@ -136,6 +136,14 @@ test('copied text keeps its exponents, and the marks of what is struck out', asy
   expect(await copied(() => page.getByTestId('chat-copy').last().click(), 'text/html')).toContain('10<sup>-3</sup>');
 });
 
+test('copied lists have the numbers of the answer, and copied formulas all their lines', async () => {
+  await startAnswered('原样回答：3) 甲\n7) 乙\n\n$$\na \\le\nb \\times 100% = 20%\n$$\n\n$$\nc\n$$');
+  const expected = '3) 甲\n7) 乙\n\n$$a \\le\nb \\times 100\\% = 20\\%$$\n\n$$c$$';
+  expect(await copied(() => page.getByTestId('chat-copy').last().click())).toBe(expected);
+  await answer().evaluate((element) => getSelection()!.selectAllChildren(element));
+  expect(await copied(() => page.keyboard.press('Control+c'))).toBe(expected);
+});
+
 test('cells that are selected from the middle of a row on keep their columns', async () => {
   await startAnswered('原样回答：| 客户 | 金额 |\n|---|---:|\n| 华东纺织 | 2,001 |\n| 苏州精工 | 3,031 |\n\n共两家');
   const cell = (text: string) => answer().getByRole('cell', { name: text });

@@ -121,7 +121,7 @@ export function copyContent(content: Node, selected?: Range): CopiedContent {
     endLine('li', null);
     const box = item.querySelector<HTMLInputElement>(':scope > input');
     const task = box ? (box.checked ? '☑ ' : '☐ ') : '';
-    marker = task || (Number.isNaN(number) ? '• ' : `${number}. `);
+    marker = task || (Number.isNaN(number) ? '• ' : `${number}${item.parentElement!.dataset.mark ?? '.'} `);
     if (selected && !isWholeItem(item, selected)) marker = '';
     const html = readAll(item);
     marker = undefined;

@@ -1,4 +1,4 @@
-import { memo } from 'react';
+import { createElement, memo } from 'react';
 import { renderLatex } from './render-latex.ts';
 
 interface FormulaProps {
@@ -9,7 +9,8 @@ interface FormulaProps {
 /** Invalid TeX is shown as source. */
 export const Formula = memo(function Formula({ tex, display = false }: FormulaProps) {
   const html = typeset(tex, display);
-  return html === undefined ? <code>{tex}</code> : <span dangerouslySetInnerHTML={{ __html: html }} />;
+  if (html === undefined) return <code>{tex}</code>;
+  return createElement(display ? 'p' : 'span', { dangerouslySetInnerHTML: { __html: html } });
 });
 
 function typeset(tex: string, display: boolean): string | undefined {

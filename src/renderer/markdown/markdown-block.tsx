@@ -21,7 +21,7 @@ const MarkdownBlock = memo(function MarkdownBlock({ node }: { node: MarkdownNode
     case 'bullet_list':
       return <MarkdownSections tag="ul" nodes={children} />;
     case 'ordered_list':
-      return <MarkdownSections tag="ol" nodes={children} start={Number(attrs.start ?? 1)} />;
+      return <MarkdownSections tag="ol" nodes={children} start={Number(attrs.start ?? 1)} mark={info} />;
     case 'list_item':
       return <ListItem node={node} />;
     case 'fence':
@@ -54,10 +54,12 @@ interface MarkdownSectionsProps {
   nodes: readonly MarkdownNode[];
   /** The number of the first list item. */
   start?: number;
+  /** The sign after the number of a list item: "." or ")". */
+  mark?: string;
 }
 
 /** Groups blocks or list items into sections, so that the browser can skip rendering off-screen ones. */
-export function MarkdownSections({ tag, nodes, start }: MarkdownSectionsProps) {
+export function MarkdownSections({ tag, nodes, start, mark }: MarkdownSectionsProps) {
   const count = Math.ceil(nodes.length / SECTION_LENGTH);
   const missing = useMissingSections(count);
   return Array.from({ length: count }, (_, index) => {
@@ -68,7 +70,8 @@ export function MarkdownSections({ tag, nodes, start }: MarkdownSectionsProps) {
         key={index}
         tag={tag}
         nodes={isMissing ? NOT_YET : nodes.slice(from, from + SECTION_LENGTH)}
-        start={start && start + from}
+        start={start === undefined ? undefined : start + from}
+        mark={mark}
         isOneOfMany={count > 1}
       />
     );
@@ -76,10 +79,12 @@ export function MarkdownSections({ tag, nodes, start }: MarkdownSectionsProps) {
 }
 
 const MarkdownSection = memo(
-  function MarkdownSection({ tag, nodes, start, isOneOfMany }: MarkdownSectionsProps & { isOneOfMany: boolean }) {
+  function MarkdownSection(props: MarkdownSectionsProps & { isOneOfMany: boolean }) {
+    const { tag, nodes, start, mark, isOneOfMany } = props;
     const hasLongNumbers = start !== undefined && start + nodes.length > 1000;
     const className = [styles.section, isOneOfMany && styles.skippable, hasLongNumbers && styles.longNumbers];
-    return createElement(tag, { className: className.filter(Boolean).join(' '), start }, renderBlocks(nodes));
+    const attributes = { className: className.filter(Boolean).join(' '), start, 'data-mark': mark };
+    return createElement(tag, attributes, renderBlocks(nodes));
   },
   (a, b) =>
     a.isOneOfMany === b.isOneOfMany &&

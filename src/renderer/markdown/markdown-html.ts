@@ -16,13 +16,18 @@ rules.td_open = (tokens, index, options, _env, renderer) => {
   }
   return renderer.renderToken(tokens, index, options);
 };
+rules.ordered_list_open = (tokens, index, options, _env, renderer) => {
+  const list = tokens[index]!;
+  if (list.markup !== '.') list.attrSet('data-mark', list.markup);
+  return renderer.renderToken(tokens, index, options);
+};
 rules.list_item_open = (tokens, index) => {
   const isDone: unknown = tokens[index]!.meta?.isDone;
   return isDone === undefined ? '<li>' : `<li>${isDone ? '☑' : '☐'} `;
 };
 // As in a copied selection, formulas are TeX.
 rules.math_inline = (tokens, index) => escapeHtml(`$${tokens[index]!.content}$`);
-rules.math_block = (tokens, index) => `<p>${escapeHtml(`$$${tokens[index]!.content}$$`)}</p>`;
+rules.math_block = (tokens, index) => `<p>${escapeHtml(`$$${tokens[index]!.content}$$`).replaceAll('\n', '<br>')}</p>`;
 rules.footnote_mark = (tokens, index) => `<sup>${escapeHtml(tokens[index]!.content)}</sup>`;
 // Another program can't open the others, such as a link to a file of the task.
 rules.link_open = (tokens, index, options, _env, renderer) => {

@@ -1,3 +1,4 @@
+import { withPercentSigns } from '#shared/markdown/math-syntax';
 import { zarn } from '../bridge/zarn.ts';
 import type { DiagramKind } from './code-languages.ts';
 import { sanitizeSvgForPreview } from './sanitize-svg.ts';
@@ -10,7 +11,7 @@ export async function renderDiagram(kind: DiagramKind, code: string): Promise<st
     case 'mermaid':
       return renderMermaid(code);
     case 'math':
-      return (await import('./render-latex.ts')).renderLatex(withoutDelimiters(code), true);
+      return (await import('./render-latex.ts')).renderLatex(withPercentSigns(withoutDelimiters(code)), true);
     case 'plantuml': {
       const result = await zarn.diagrams.fetchPlantUmlSvg(code);
       if (result.ok) return sanitizeSvgForPreview(result.svg);

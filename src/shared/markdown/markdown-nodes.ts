@@ -7,7 +7,7 @@ export interface MarkdownNode {
   tag: string;
   /** Plain text, code, a formula, an image's alt text, or the source of an "inline" node, which has no children. */
   content: string;
-  /** The info string of a code block. */
+  /** The info string of a code block, or the sign after the numbers of a list. */
   info: string;
   attrs: Record<string, string>;
   children: MarkdownNode[];
@@ -32,12 +32,12 @@ export function buildNodes(tokens: readonly Token[]): MarkdownNode[] {
   return root;
 }
 
-function buildNode({ type, tag, content, info, attrs, children, meta }: Token): MarkdownNode {
+function buildNode({ type, tag, content, info, markup, attrs, children, meta }: Token): MarkdownNode {
   return {
     type: type.replace(/_open$/, ''),
     tag,
     content: type === 'image' ? plainText(children ?? []) : content,
-    info,
+    info: type === 'ordered_list_open' ? markup : info,
     attrs: Object.fromEntries(attrs ?? []),
     children: [],
     ...meta,

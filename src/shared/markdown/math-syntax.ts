@@ -15,6 +15,14 @@ export function mathSyntax(markdown: MarkdownIt): void {
 /** The `info` of a formula block whose closing delimiter hasn't arrived yet. */
 export const UNFINISHED = 'unfinished';
 
+/**
+ * In TeX, "%" begins a comment, which models forget: the result of "\times 100% = 20%" would vanish. Only a line that
+ * begins with it is a comment.
+ */
+export function withPercentSigns(tex: string): string {
+  return tex.replace(/^[ \t]*%.*\n|\\[^]|%/gm, (part) => (part === '%' ? '\\%' : part));
+}
+
 const BLOCK_MARKS: Record<string, string> = { $$: '$$', '\\[': '\\]' };
 const BLOCK_START = /^(?:\$\$|\\\[|\\begin\{((?:equation|align|gather)\*?)\})/;
 
@@ -52,7 +60,7 @@ function readFormulaBlock(state: StateBlock, firstLine: number, endLine: number,
 
   const map: [number, number] = [firstLine, line];
   state.line = line;
-  const tex = formula.join('\n').trim();
+  const tex = withPercentSigns(formula.join('\n').trim());
   const content = environment ? `${mark}${tex}${closingMark}` : tex;
   Object.assign(state.push('math_block', 'math', 0), { content, info, map, block: true });
   if (rest) {
@@ -72,7 +80,7 @@ const FORMULA = new RegExp(
     /\$\$([^$]+)\$\$/,
     /\\\((.+?)\\\)/,
     /(?<![a-z\d])\$(?!\s)((?:[^$\\，。；、]|\\.)+)(?<!\s)\$(?![a-z\d])/,
-    /\$(?=[\d.]*(?:\^|\\[a-z])|_(?:\{|\w\$))((?:[^$\\，。；、\u3400-\u9fff]|\\[^\\])+)(?<!\s)\$/,
+    /\$(?=(?:[a-z] ?= ?)?-?[\d.]*(?:\^|\\[a-z])|_(?:\{|\w[$^])|[a-z]\$th\b)((?:[^$\\，。；、\u3400-\u9fff]|\\[^\\])+)(?<!\s)\$/,
   ]
     .map(({ source }) => source)
     .join('|'),
@@ -83,16 +91,22 @@ function readFormula(state: StateInline, silent: boolean): boolean {
   FORMULA.lastIndex = state.pos;
   const match = FORMULA.exec(state.src);
   if (!match || FORMULA.lastIndex > state.posMax) return false;
-  if (!silent) state.push('math_inline', 'math', 0).content = match.slice(1).find(Boolean)!.trim();
+  if (!silent) state.push('math_inline', 'math', 0).content = withPercentSigns(match.slice(1).find(Boolean)!.trim());
   state.pos = FORMULA.lastIndex;
   return true;
 }
 
-const CODE_OR_FORMULA = new RegExp(`(?<!\`)(\`+)(?!\`).+?(?<!\`)\\1(?!\`)|${FORMULA.source}`, 'gi');
+/** What may contain a "|", and the less a bar looks like the end of a cell, the earlier: code, "P(A|B)", "男|女", "|r|". */
+const WITH_BAR = [
+  new RegExp(`(?<!\`)(\`+)(?!\`).+?(?<!\`)\\1(?!\`)|${FORMULA.source}`, 'gi'),
+  /\([^()|]+\|[^()|]+\)/g,
+  /(?<=\|\s.*\S)\|(?=\S)/g,
+  /(?<=\|\s.*)(?:(?<!\s)\||\|(?!\s))(?=.*\s\|)/g,
+];
 
 /**
- * The standard ends a table's cell at each "|", also within `$P(A|B)$` and code, and drops the last cells of the row.
- * So the rule reads the table with another character in their place, which no text contains.
+ * The standard ends a table's cell at each "|", also within `$P(A|B)$` and code, and drops what a row has beyond the
+ * table's columns. So the rule reads the table with another character in place of such bars, which no text contains.
  */
 function keepCells(readTable: RuleBlock): RuleBlock {
   return (state, line, endLine, silent) => {
@@ -104,19 +118,37 @@ function keepCells(readTable: RuleBlock): RuleBlock {
     // Most lines over a "---" are no table, and reading on for each of them would take minutes in a long text.
     if (!src.slice(start, state.eMarks[line]).includes('|')) return false;
     const end = /\n\s*\n|$/.exec(src.slice(start))!.index + start;
+    const columnCount = countCells(underHead);
     const rows = src.slice(start, end).split('\n');
-    const countBars = (row: string) => row.split(/(?<!\\)\|/).length;
-    // In "收入($) | 成本($)", the bar ends a cell, as the row has no more of them than the table has columns.
-    const kept = rows.map((row) =>
-      countBars(row) > countBars(underHead)
-        ? row.replace(CODE_OR_FORMULA, (part) => part.replace(/(?<!\\)\|/g, '\0'))
-        : row,
-    );
-    state.src = src.slice(0, start) + kept.join('\n') + src.slice(end);
+    state.src =
+      src.slice(0, start) +
+      rows.map((row, index) => keepBars(row, columnCount, index === 0)).join('\n') +
+      src.slice(end);
     const firstToken = tokens.length;
     const isTable = readTable(state, line, endLine, silent);
     state.src = src;
     for (const token of tokens.slice(firstToken)) token.content = token.content.replaceAll('\0', '|');
     return isTable;
   };
+}
+
+const BAR = /(?<!\\)\|/g;
+
+function countCells(row: string): number {
+  return row
+    .trim()
+    .replace(/^\||(?<!\\)\|$/g, '')
+    .split(BAR).length;
+}
+
+/** In "收入($) | 成本($)", the bar ends a cell, as the row has no more of them than the table has columns. */
+function keepBars(row: string, columnCount: number, isHead: boolean): string {
+  let surplus = countCells(row) - columnCount;
+  if (surplus <= 0) return row;
+  const keep = (part: string) => (surplus > 0 ? part.replace(BAR, () => (surplus--, '\0')) : part);
+  const kept = WITH_BAR.reduce((text, part) => text.replace(part, keep), row);
+  if (isHead) return kept;
+  // The last cell gets what is left over.
+  let cell = /^\s*\|/.test(kept) ? 0 : 1;
+  return kept.replace(/(?<!\\)\|(?=.*\S)/g, (bar) => (cell++ < columnCount ? bar : '\0'));
 }

@@ -39,6 +39,20 @@ test.each([
   ['Fe$^{3+}$/Fe$^{2+}$、$10^{-3}$mol', 'Fe<math_inline:^{3+}>/Fe<math_inline:^{2+}>、<math_inline:10^{-3}>mol'],
   ['C$\\a 和 D$\\b，$5/$6', 'C$\\a 和 D$\\b，$5/$6'],
   ['H<sub>2</sub>O<sup>[1]</sup>，<sup>未完', 'H<sub:2>O<sup:[1]>，<sup>未完'],
+  ['系数0.13***，在**1%**水平上；对照组0.04***，', '系数0.13***，在<strong:1%>水平上；对照组0.04***，'],
+  ['***、**和*分别表示1%、5%和10%，括号内为*t*值', '***、**和*分别表示1%、5%和10%，括号内为<em:t>值'],
+  ['***p<0.01，**p<0.05，*p<0.1；**注意**', '***p<0.01，**p<0.05，*p<0.1；<strong:注意>'],
+  ['显著（**p<0.05**），**表示层**和**代表作**', '显著（<strong:p<0.05>），<strong:表示层>和<strong:代表作>'],
+  ['金额=单价*数量*税率，长*宽*高=体积，*t*(58)=2.31', '金额=单价*数量*税率，长*宽*高=体积，<em:t>(58)=2.31'],
+  ['加急10~~15元，夜间20~~30元，减~~20~~30元', '加急10~~15元，夜间20~~30元，减<s:20>30元'],
+  ['D:\\图纸\\*.dwg', 'D:\\图纸\\*.dwg'],
+  ['$T = 25^\\circ$C、SO$_4^{2-}$', '<math_inline:T = 25^\\circ>C、SO<math_inline:_4^{2-}>'],
+  ['$\\frac{20}{100} \\times 100% = 20\\%$', '<math_inline:\\frac{20}{100} \\times 100\\% = 20\\%>'],
+  [
+    '见https://a.example/wiki/北京、https://a.example/登录',
+    '见<link:https://a.example/wiki/北京>、<link:https://a.example/>登录',
+  ],
+  ['https://a.example/b然后，https://müller.example', '<link:https://a.example/b>然后，https://müller.example'],
 ])('%s', (text, expected) => {
   const [, inline] = parseBlocks(text).tokens;
   expect(outline(buildNodes(parseInline(inline!.content, {})))).toBe(expected);
@@ -48,6 +62,10 @@ test.each([
   ['| 条件概率 | $P(A|B)$ | 0.52 |', ['条件概率', '$P(A|B)$', '0.52']],
   ['| 相关 | $|r|$ | 0.93 |', ['相关', '$|r|$', '0.93']],
   ['| 或 | `a || b` | 1 |', ['或', '`a || b`', '1']],
+  ['|条件概率|P(A|B)|0.52|', ['条件概率', 'P(A|B)', '0.52']],
+  ['| 相关 | |r| | 0.93 |', ['相关', '|r|', '0.93']],
+  ['| 男|女 | 52% | 48% |', ['男|女', '52%', '48%']],
+  ['| 样本 | 1 | 2 | 3 |', ['样本', '1', '2 | 3']],
   ['|$5|$6|$7|', ['$5', '$6', '$7']],
   ['| $A$1 | \\| | $ |', ['$A$1', '|', '$']],
 ])('the row %s keeps its cells', (row, cells) => {
@@ -81,10 +99,26 @@ test.each([
     ['paragraph', 'inline:见', 'math_block:\\begin{align*}a\\end{align*}', 'paragraph', 'inline:后'],
   ],
   ['\\begin{equation}a\\end{equation}', ['math_block:\\begin{equation}a\\end{equation}']],
+  ['>90 分\n+ 5%', ['paragraph', 'inline:>90 分', 'paragraph', 'inline:+ 5%']],
+  ['- > 90 分', ['bullet_list', 'list_item', 'paragraph', 'inline:> 90 分']],
+  ['> 90 分', ['blockquote', 'paragraph', 'inline:90 分']],
+  ['* p<0.05, ** p<0.01', ['paragraph', 'inline:* p<0.05, ** p<0.01']],
+  ['[1]: 国家统计局（2023）', ['paragraph', 'inline:[1]: 国家统计局（2023）']],
+  ['[1]: 报告/终稿.docx\n[2]: 终稿.docx\n[3]: https://a.example/北京', []],
 ])('%j has the blocks %j', (text, blocks) => {
   const { tokens } = parseBlocks(text);
   const shown = tokens.filter(({ nesting }) => nesting >= 0);
   expect(shown.map(({ type, content }) => type.replace('_open', '') + (content && `:${content}`))).toEqual(blocks);
+});
+
+test.each([
+  ['3. 甲\n7. 乙\n   1. 丙\n   4. 丁\n\n12. 戊', [3, 7, 1, 4, 12]],
+  ['1. 甲\n2. 乙\n\n1. 丙\n2. 丁', [1, 1]],
+  ['7. 甲\n7. 乙\n8. 丙', [7, 7]],
+  ['1. 甲\n1. 乙\n1. 丙', [1]],
+])('the lists of %j begin with %j', (text, numbers) => {
+  const lists = parseBlocks(text).tokens.filter(({ type }) => type === 'ordered_list_open');
+  expect(lists.map((list) => Number(list.attrGet('start') ?? 1))).toEqual(numbers);
 });
 
 test('a table keeps the columns whose heads end with the sign of a currency', () => {
