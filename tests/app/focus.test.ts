@@ -88,9 +88,15 @@ test.each<[string, () => Promise<void>]>([
 
 test('after a click in a document, letters go to the message, and other keys scroll the document', async () => {
   const reading = page.getByTestId('workspace-dock').locator('[data-reading]');
+  await reading.evaluate((element) => (element.appendChild(document.createElement('div')).style.height = '5000px'));
   await reading.click();
-  await page.keyboard.press('PageDown');
-  expect(await reading.evaluate((element) => element === document.activeElement)).toBe(true);
+  // An input method needs the focus before the first key.
+  await page.locator('[data-testid="composer-input"]:focus').waitFor();
+  for (const key of ['PageDown', 'PageUp', 'End']) {
+    const before = await reading.evaluate(({ scrollTop }) => scrollTop);
+    await page.keyboard.press(key);
+    await expect.poll(() => reading.evaluate(({ scrollTop }) => scrollTop)).not.toBe(before);
+  }
   await page.keyboard.type('shorter');
   expect(await input().innerText()).toBe('shorter');
 });

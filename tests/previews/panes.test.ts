@@ -334,7 +334,7 @@ test.each(LONG_FILES)('%s is copied whole, and nothing else', async (name, conte
   await files.open(`全文/${name}`, contentOf(count));
   await files.preview.getByText('第 1 行', { exact: true }).click({ position: { x: 10, y: 8 } });
   // The first line may leave the page while the selection begins there.
-  await page.evaluate(() => document.activeElement!.scrollTo(0, 1e7));
+  await page.keyboard.press('End');
   await files.preview.getByText(expected.at(-1)!, { exact: true }).click({ modifiers: ['Shift'] });
   expect((await copiedText(page)).match(/\S.*/g)).toHaveLength(expected.length);
   await page.keyboard.press('Control+a');

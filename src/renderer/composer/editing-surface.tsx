@@ -4,6 +4,7 @@ import { EditorView, placeholder as placeholderExtension, type ViewUpdate } from
 import { type RefObject, useEffectEvent, useLayoutEffect, useRef } from 'react';
 import { zarn } from '../bridge/zarn.ts';
 import { useAppStore } from '../store/index.ts';
+import { isMeantElsewhere, noteWritten } from '../ui/resting-focus.ts';
 import { ComposerEditor } from './editor/composer-editor.ts';
 import { isKept } from './editor/copied-content.ts';
 import styles from './editing-surface.module.css';
@@ -12,6 +13,14 @@ let openEditor: ComposerEditor | undefined;
 
 export function focusComposer(): void {
   openEditor?.view.focus();
+}
+
+/** Adds a prompt that the user has chosen elsewhere. If it is the whole message, Enter can send it at once. */
+export function offerPrompt(draftKey: string, prompt: string, skills?: string[]): void {
+  const { addComposerPrompt } = useAppStore.getState();
+  addComposerPrompt(draftKey, prompt, skills);
+  if (useAppStore.getState().composerDrafts[draftKey]?.text === prompt) noteWritten();
+  focusComposer();
 }
 
 /** Adds a text that was being typed in a field that has gone, so that the user's next keys complete it. */
@@ -58,7 +67,7 @@ export function EditingSurface(props: EditingSurfaceProps) {
     if (event.key !== 'Enter' || event.isComposing) return false;
     if (event.shiftKey || event.ctrlKey || event.metaKey) return insertNewline(view);
     // A key that is held down may have pressed a button that passed on the focus.
-    if (!event.repeat) props.onSubmit();
+    if (!event.repeat && !isMeantElsewhere(event)) props.onSubmit();
     return true;
   });
 

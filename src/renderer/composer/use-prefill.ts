@@ -1,7 +1,7 @@
 import { useEffect } from 'react';
 import { composerDraftKey } from '../store/composer-drafts.ts';
 import { useAppStore, useExpertStore } from '../store/index.ts';
-import { focusComposer } from './editing-surface.tsx';
+import { offerPrompt } from './editing-surface.tsx';
 
 /** Takes over the text, the skills or the expert's prompt that another page has left for the composer. */
 export function usePrefill(conversationId: string | undefined): void {
@@ -18,15 +18,13 @@ export function usePrefill(conversationId: string | undefined): void {
     const key = composerDraftKey(conversationId);
     store.setComposerPrefill(undefined);
     store.setPendingSkillInvoke(undefined);
-    store.addComposerPrompt(key, skills?.query ?? text ?? '', skills?.names);
-    focusComposer();
+    offerPrompt(key, skills?.query ?? text ?? '', skills?.names);
   }, [conversationId, isAddressed, text, skills]);
 
   const prompt = useExpertStore((state) => (conversationId ? null : state.pendingPrompt));
   useEffect(() => {
     if (prompt === null) return;
     useExpertStore.getState().setPendingPrompt(null);
-    useAppStore.getState().addComposerPrompt(composerDraftKey(undefined), prompt);
-    focusComposer();
+    offerPrompt(composerDraftKey(undefined), prompt);
   }, [prompt]);
 }

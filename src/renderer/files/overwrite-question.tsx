@@ -3,7 +3,7 @@ import { SerialQueue } from '#shared/lib/async';
 import { userSwitch } from '../store/index.ts';
 import { Button } from '../ui/button.tsx';
 import { MessageModal } from '../ui/message-modal.tsx';
-import { useTypingPause } from '../ui/use-typing-pause.ts';
+import { UnaskedDialog } from '../ui/unasked-dialog.tsx';
 
 type OverwriteChoice = 'overwrite' | 'save-as';
 
@@ -39,9 +39,10 @@ export const askAboutOtherVersion = (name: string) =>
 
 export function OverwriteQuestion() {
   const question = useQuestion((state) => state.question);
-  const mayAsk = useTypingPause(question !== undefined);
-  if (!question || !mayAsk) return null;
-  const { title, text, answer } = question;
+  return <UnaskedDialog>{question && <Choice {...question} />}</UnaskedDialog>;
+}
+
+function Choice({ title, text, answer }: Question) {
   return (
     <MessageModal
       title={title}

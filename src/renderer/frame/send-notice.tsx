@@ -6,17 +6,19 @@ import { useAppStore } from '../store/index.ts';
 import { Button } from '../ui/button.tsx';
 import { MessageModal } from '../ui/message-modal.tsx';
 import { NoticeModal } from '../ui/notice-modal.tsx';
-import { useTypingPause } from '../ui/use-typing-pause.ts';
+import { UnaskedDialog } from '../ui/unasked-dialog.tsx';
 
 /** Shows why a message could not be sent. */
 export function ChatSendNotice() {
   const notice = useAppStore((state) => state.chatSendNotice);
+  return <UnaskedDialog>{notice && <SendNotice notice={notice} />}</UnaskedDialog>;
+}
+
+function SendNotice({ notice }: { notice: string }) {
   const needsPoints = useAppStore((state) => state.chatSendNoticeCode === INSUFFICIENT_BALANCE_CODE);
   const clearChatSendNotice = useAppStore((state) => state.clearChatSendNotice);
-  const isOpen = useTypingPause(!!notice);
   // The message is back in the composer, where the user can change it.
-  useEffect(() => (isOpen ? focusComposer : undefined), [isOpen]);
-  if (!notice || !isOpen) return null;
+  useEffect(() => focusComposer, []);
   if (!needsPoints) return <NoticeModal text={notice} onClose={clearChatSendNotice} />;
 
   function buy(): void {

@@ -3,7 +3,7 @@ import { createElement, useEffect, useState } from 'react';
 import { singleFlight } from '#shared/lib/async';
 import { ORVASH_PAGE, reportClick } from '../analytics/index.ts';
 import { zarn } from '../bridge/zarn.ts';
-import { focusComposer } from '../composer/editing-surface.tsx';
+import { focusComposer, offerPrompt } from '../composer/editing-surface.tsx';
 import { composerDraftKey } from '../store/composer-drafts.ts';
 import { newTaskEnvironment } from '../store/environment.ts';
 import { useAppStore } from '../store/index.ts';
@@ -47,7 +47,7 @@ export function QuickActionRail() {
   const chosen = useAppStore(
     (state) => state.composerDrafts[DRAFT_KEY]?.chips.find(({ kind }) => kind === 'category')?.name,
   );
-  const { setDevuMode, setComposerCategory, addComposerPrompt } = useAppStore.getState();
+  const { setDevuMode, setComposerCategory } = useAppStore.getState();
   const scenes = payload ? resolveSupportedScenes(payload, environment) : [];
   const index = scenes.findIndex(({ scene }) => scene === mode);
   const nextMode = scenes[(index + 1) % scenes.length]?.scene;
@@ -76,8 +76,7 @@ export function QuickActionRail() {
   }
 
   function applyChip({ chip_name: name, content, contentId = '' }: QuickAction, pos: number): void {
-    addComposerPrompt(DRAFT_KEY, content);
-    focusComposer();
+    offerPrompt(DRAFT_KEY, content);
     const cid = { contentId, contentName: name };
     reportClick(ORVASH_PAGE.chat, { aid: 'case_click', text: name, tab: category?.category_name ?? '', pos, cid });
   }

@@ -48,7 +48,7 @@ export function ReloginPrompt() {
         <Button disabled={isBusy} onClick={() => askUnsaved(quitApp)}>
           {quit.busy ? '正在退出…' : '退出应用'}
         </Button>
-        <Button kind="primary" disabled={isBusy} onClick={() => askUnsaved(logInAgain)} autoFocus>
+        <Button kind="primary" disabled={isBusy} onClick={() => askUnsaved(logInAgain)}>
           {login.busy ? '正在拉起登录…' : '重新登录'}
         </Button>
       </div>
@@ -56,6 +56,9 @@ export function ReloginPrompt() {
     </Blocking>
   );
 }
+
+/** It opens by itself, so no button has the focus. */
+const focusCard = (card: HTMLElement | null) => card?.focus();
 
 /** Makes the pages inert. An open settings dialog stays usable. */
 function Blocking({ children }: { children: ReactNode }) {
@@ -68,7 +71,14 @@ function Blocking({ children }: { children: ReactNode }) {
   }, []);
   return createPortal(
     <div className={styles.backdrop}>
-      <div className={styles.card} role="dialog" aria-modal aria-labelledby="relogin-title">
+      <div
+        ref={focusCard}
+        className={styles.card}
+        role="dialog"
+        tabIndex={-1}
+        aria-modal
+        aria-labelledby="relogin-title"
+      >
         {children}
       </div>
     </div>,

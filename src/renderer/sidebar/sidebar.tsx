@@ -5,6 +5,7 @@ import { shortcutKey } from '#shared/lib/shortcut-key';
 import { useAppStore } from '../store/index.ts';
 import { buildSidebarGroups, DEFAULT_WORKSPACE_GROUP_KEY } from '../store/sidebar-groups.ts';
 import { lazyComponent } from '../ui/lazy-component.ts';
+import { UnaskedDialog } from '../ui/unasked-dialog.tsx';
 import { UpdateNotice } from '../updates/update-notice.tsx';
 import { AccountRow } from './account-row.tsx';
 import { type PageLink, PageLinks } from './page-links.tsx';
@@ -90,16 +91,18 @@ export function Sidebar({ pageLinks, onSettings }: { pageLinks: readonly PageLin
       )}
       {dialog && <SidebarDialogs dialog={dialog} onClose={() => setDialog(undefined)} />}
       {isSearchOpen && <SearchDialog onClose={() => setSearchOpen(false)} />}
-      {missingFolder && (
-        <WorkspaceFolderMissingDialog
-          {...missingFolder}
-          onClose={() => forgetMissingFolder(missingFolder.workspaceId)}
-          onRemove={(workspaceId) => {
-            forgetMissingFolder(workspaceId);
-            setDialog({ kind: 'remove-workspace', workspaceId });
-          }}
-        />
-      )}
+      <UnaskedDialog>
+        {missingFolder && (
+          <WorkspaceFolderMissingDialog
+            {...missingFolder}
+            onClose={() => forgetMissingFolder(missingFolder.workspaceId)}
+            onRemove={(workspaceId) => {
+              forgetMissingFolder(workspaceId);
+              setDialog({ kind: 'remove-workspace', workspaceId });
+            }}
+          />
+        )}
+      </UnaskedDialog>
     </aside>
   );
 }

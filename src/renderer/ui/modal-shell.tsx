@@ -1,5 +1,5 @@
 import { Dialog } from '@base-ui/react/dialog';
-import { type ReactNode, useEffect, useState } from 'react';
+import { createContext, type ReactNode, useContext, useEffect, useState } from 'react';
 import { useClickGuard } from './click-guard.ts';
 import { composerField, focusAfter } from './resting-focus.ts';
 import { focusedControl } from './returned-focus.ts';
@@ -17,10 +17,18 @@ interface ModalShellProps {
   raised?: boolean;
 }
 
+/** Whether the dialog has the focus as a whole, so that a key which was meant for something else presses no button. */
+export const OpensByItself = createContext(false);
+
 /** A menu that closes as the dialog opens returns the focus to its trigger, after a child's `autoFocus`. */
 function keepFocus(popup: HTMLElement | null): void {
   const focused = document.activeElement;
   if (focused instanceof HTMLElement && popup?.contains(focused)) queueMicrotask(() => focused.focus());
+}
+
+function focusWhole(popup: HTMLElement | null): void {
+  popup?.focus();
+  keepFocus(popup);
 }
 
 /** Changes when the user goes somewhere, even to a message in the open task. */
@@ -33,6 +41,7 @@ export function ModalShell({ children, onClose, width, label, placement, raised 
   const [outerDialog] = useState(() => opener?.closest<HTMLElement>('[role="dialog"]'));
   const [openedAt] = useState(currentVisit);
   const hasJustOpened = useClickGuard('dialog');
+  const opensByItself = useContext(OpensByItself);
   // The opener can't have the focus while it is busy with what this dialog has confirmed. Keys would then go nowhere.
   useEffect(() => {
     const keepKeys = () => document.activeElement === document.body && outerDialog?.focus({ preventScroll: true });
@@ -56,7 +65,7 @@ export function ModalShell({ children, onClose, width, label, placement, raised 
       <Dialog.Portal>
         <Dialog.Viewport className={styles.backdrop} data-placement={placement} data-raised={raised}>
           <Dialog.Popup
-            ref={keepFocus}
+            ref={opensByItself ? focusWhole : keepFocus}
             className={styles.card}
             style={{ width }}
             aria-label={label}

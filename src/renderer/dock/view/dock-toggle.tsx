@@ -32,7 +32,8 @@ export function CollapseButton({ onClick }: { onClick(): void }) {
     <IconButton
       icon={PanelRightClose}
       label="收起工作区"
-      autoFocus={isOpening}
+      // After a click, the user goes on with the message.
+      autoFocus={isOpening && document.activeElement === document.body}
       onFocus={() => (isOpening = false)}
       onClick={onClick}
     />

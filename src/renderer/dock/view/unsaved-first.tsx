@@ -1,6 +1,6 @@
 import { type ReactNode, useState } from 'react';
 import { useUnsavedTabs, useWaitingFileUse } from '../../store/unsaved-tabs.ts';
-import { useTypingPause } from '../../ui/use-typing-pause.ts';
+import { UnaskedDialog } from '../../ui/unasked-dialog.tsx';
 import { closeOrphanedDock, dockKeyOf, useDockStore, useOrphanedDocks } from '../index.ts';
 import { UnsavedDialog } from './unsaved-dialog.tsx';
 
@@ -22,15 +22,17 @@ export function UnsavedFirst({ taskIds, onCancel, children }: UnsavedFirstProps)
 /** Asks about the unsaved changes of a task that another device has deleted. */
 export function OrphanedDocks() {
   const taskId = useOrphanedDocks(({ taskIds }) => taskIds[0]);
-  const mayAsk = useTypingPause(taskId !== undefined);
-  if (!taskId || !mayAsk) return null;
   return (
-    <UnsavedDialog
-      key={taskId}
-      reason="任务已在其他设备上删除。"
-      tabIds={unsavedTabsOf([taskId])}
-      onProceed={() => closeOrphanedDock(taskId)}
-    />
+    <UnaskedDialog>
+      {taskId && (
+        <UnsavedDialog
+          key={taskId}
+          reason="任务已在其他设备上删除。"
+          tabIds={unsavedTabsOf([taskId])}
+          onProceed={() => closeOrphanedDock(taskId)}
+        />
+      )}
+    </UnaskedDialog>
   );
 }
 
@@ -46,14 +48,16 @@ function unsavedTabsOf(taskIds: readonly string[] | undefined): string[] {
 export function UnsavedFileQuestion() {
   const use = useWaitingFileUse((state) => state.use);
   // After Enter, the user may go on with the next message.
-  const mayAsk = useTypingPause(use !== undefined);
-  if (!use || !mayAsk) return null;
   return (
-    <UnsavedDialog
-      tabIds={use.tabIds}
-      otherwise="不保存则使用上次保存的内容"
-      onProceed={() => use.answer(true)}
-      onCancel={() => use.answer(false)}
-    />
+    <UnaskedDialog>
+      {use && (
+        <UnsavedDialog
+          tabIds={use.tabIds}
+          otherwise="不保存则使用上次保存的内容"
+          onProceed={() => use.answer(true)}
+          onCancel={() => use.answer(false)}
+        />
+      )}
+    </UnaskedDialog>
   );
 }

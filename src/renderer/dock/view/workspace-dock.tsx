@@ -55,6 +55,7 @@ export function WorkspaceDock(props: WorkspaceDockProps) {
       inert={!isOpen}
       data-resizing={isResizing}
       data-own-keys
+      data-fullscreen={(isOpen && fullscreen) || undefined}
       data-testid="workspace-dock"
     >
       <div className={styles.panel} style={{ width: fullscreen ? fullscreenWidth : width }} data-testid="dock-panel">

@@ -1,6 +1,7 @@
 import type { PDFDocumentProxy } from 'pdfjs-dist';
 import type { TextItem } from 'pdfjs-dist/types/src/display/api.d.ts';
 import { showToast } from '../../store/index.ts';
+import { readingCaret } from '../../ui/resting-focus.ts';
 import { selectedRange } from '../../ui/selected-range.ts';
 import { findCellGaps } from './text-lines.ts';
 
@@ -8,7 +9,7 @@ import { findCellGaps } from './text-lines.ts';
 export function selectionEndPages(): number[] {
   const selection = getSelection();
   const range = selection?.rangeCount ? selection.getRangeAt(0) : undefined;
-  return [range?.startContainer, range?.endContainer].flatMap((node) => {
+  return [range?.startContainer, range?.endContainer, readingCaret()?.startContainer].flatMap((node) => {
     const page = node?.parentElement?.closest<HTMLElement>('[data-page]');
     return page ? Number(page.dataset.page) : [];
   });

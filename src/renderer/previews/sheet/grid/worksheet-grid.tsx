@@ -52,7 +52,7 @@ export function WorksheetGrid({ sheet: latest, styles, onShapesFailure }: Worksh
       tabIndex={0}
       aria-label={sheet.name}
       aria-readonly
-      data-reading
+      data-reading="cells"
       aria-rowcount={rowOffsets.length - 1}
       aria-colcount={columnOffsets.length - 1}
       onCopy={(event) =>
