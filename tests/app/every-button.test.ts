@@ -51,8 +51,9 @@ const findFault = () =>
     if (Array.from(sent).some(({ textContent }) => textContent.includes(draft))) return 'sent';
     const field = document.querySelector<HTMLElement>('[data-testid="composer-input"]');
     const isCovered = document.querySelector('[role="dialog"], [role="menu"], [data-fullscreen]');
-    const isInOtherField = document.activeElement !== field && document.activeElement?.matches(':read-write');
-    return !field || isCovered || isInOtherField || field.innerText.includes('q') ? undefined : 'lost';
+    // Such as the dock.
+    const isElsewhere = document.activeElement?.closest('[data-own-keys]');
+    return !field || isCovered || isElsewhere || field.innerText.includes('q') ? undefined : 'lost';
   }, DRAFT);
 
 test('no button of the main pages sends a waiting draft by the next Enter, nor takes the letter that follows', async () => {

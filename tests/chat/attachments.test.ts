@@ -168,6 +168,7 @@ test('files that a sentence mentions keep their places when it is polished, sent
   await page.getByRole('button', { name: '撤销润色' }).click();
   await expect.poll(() => input().textContent()).toBe(written);
 
+  await input().click();
   await press('Enter');
   const sentence = '把 一月销售.csv 二月销售.csv 合并';
   await page.getByTestId('chat-user').filter({ hasText: sentence }).waitFor();
@@ -462,7 +463,7 @@ test('an upload that the cloud fails says why and keeps the draft, and sending i
   await audit('failed upload');
   await press('Enter');
   await page.getByRole('dialog').getByText('任务没有开始，内容保留在「新建任务」里').waitFor();
-  await press('Enter');
+  await press('Escape');
   await page.getByTestId('home-page').waitFor();
   expect(await input().textContent()).toContain('汇总');
 

@@ -155,6 +155,7 @@ test('a quick action adds its prompt to the own text, and its category goes with
   await actions.getByRole('button', { name: '提炼要点' }).click();
   await actions.getByRole('button', { name: '写工作周报' }).click();
   await expect.poll(() => input().innerText()).toMatch(/语气轻松\n根据文件夹里本周修改过的文件，写一份工作周报。$/);
+  await input().click();
   await page.keyboard.press('Enter');
   await page.getByTestId('chat-user').getByTitle('分类：文档处理').waitFor();
   await page.getByRole('button', { name: '新建任务' }).click();

@@ -72,7 +72,7 @@ test('a question is not sent while the folder has another name, and stays where 
   const closeDialog = async () => {
     await missing().waitFor();
     await audit('missing folder');
-    await page.keyboard.press('Enter');
+    await page.keyboard.press('Escape');
     await missing().waitFor({ state: 'detached' });
   };
   await rename(folder, `${folder}（旧）`);

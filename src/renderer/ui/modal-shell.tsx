@@ -1,6 +1,6 @@
 import { Dialog } from '@base-ui/react/dialog';
 import { createContext, type ReactNode, useContext, useEffect, useState } from 'react';
-import { useClickGuard } from './click-guard.ts';
+import { CLICK_GUARD_MS, useClickGuard } from './click-guard.ts';
 import { composerField, focusAfter } from './resting-focus.ts';
 import { focusedControl } from './returned-focus.ts';
 import styles from './modal.module.css';
@@ -17,7 +17,7 @@ interface ModalShellProps {
   raised?: boolean;
 }
 
-/** Whether the dialog has the focus as a whole, so that a key which was meant for something else presses no button. */
+/** Whether the user may be writing as the dialog opens, and go on without looking up. */
 export const OpensByItself = createContext(false);
 
 /** A menu that closes as the dialog opens returns the focus to its trigger, after a child's `autoFocus`. */
@@ -26,9 +26,18 @@ function keepFocus(popup: HTMLElement | null): void {
   if (focused instanceof HTMLElement && popup?.contains(focused)) queueMicrotask(() => focused.focus());
 }
 
+/** Gives no button the focus, which the next key would press. An Enter after a pause means the one that wants it. */
 function focusWhole(popup: HTMLElement | null): void {
-  popup?.focus();
+  const button = document.activeElement;
+  if (!popup) return;
+  popup.focus();
   keepFocus(popup);
+  let lastKeyAt = performance.now();
+  popup.addEventListener('keydown', ({ key, target, timeStamp }) => {
+    const isAnswer = key === 'Enter' && target === popup && timeStamp - lastKeyAt > CLICK_GUARD_MS;
+    lastKeyAt = timeStamp;
+    if (isAnswer && button instanceof HTMLElement && popup.contains(button)) button.click();
+  });
 }
 
 /** Changes when the user goes somewhere, even to a message in the open task. */

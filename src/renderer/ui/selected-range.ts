@@ -1,15 +1,14 @@
-/** Returns the place of the caret, or the start of the selection. */
-export function caretPlace(): Range | undefined {
+/**
+ * Returns what is selected, or the caret's place. For a place in a shadow tree, the selection's own range names only the
+ * tree's host.
+ */
+export function wholeRange(): AbstractRange | undefined {
   const selection = getSelection();
   if (!selection?.rangeCount) return undefined;
-  const { startContainer, startOffset } = selection.getRangeAt(0);
-  // Of a place in a shadow tree, this range names only the host.
-  const host = startContainer.childNodes[startOffset];
+  const range = selection.getRangeAt(0);
+  const host = range.startContainer.childNodes[range.startOffset];
   const root = host instanceof Element ? host.shadowRoot : null;
-  const [start = selection.getRangeAt(0)] = root ? selection.getComposedRanges({ shadowRoots: [root] }) : [];
-  const place = new Range();
-  place.setStart(start.startContainer, start.startOffset);
-  return place;
+  return root ? selection.getComposedRanges({ shadowRoots: [root] })[0] : range;
 }
 
 /** Returns undefined if nothing is selected. The selection's own questions would lay out the page, which takes seconds. */

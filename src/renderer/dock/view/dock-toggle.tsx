@@ -3,8 +3,8 @@ import { IconButton } from '../../ui/icon-button.tsx';
 import { useDockStore } from '../index.ts';
 
 /**
- * Whether the user has pressed `DockToggle`, which disappears with the focus. Kept here because the dock's view may still
- * have to be loaded then.
+ * Whether a key has pressed `DockToggle`, which disappears with the focus. Kept here because the dock's view may still have
+ * to be loaded then.
  */
 let isOpening = false;
 
@@ -18,8 +18,9 @@ export function DockToggle() {
       icon={PanelRightOpen}
       label="展开工作区"
       autoFocus={!!document.activeElement?.closest('[data-testid="workspace-dock"]')}
-      onClick={() => {
-        isOpening = true;
+      onClick={({ detail }) => {
+        // After a click, the user goes on with the message.
+        isOpening = detail === 0;
         setCollapsed(false);
       }}
     />
@@ -32,8 +33,7 @@ export function CollapseButton({ onClick }: { onClick(): void }) {
     <IconButton
       icon={PanelRightClose}
       label="收起工作区"
-      // After a click, the user goes on with the message.
-      autoFocus={isOpening && document.activeElement === document.body}
+      autoFocus={isOpening}
       onFocus={() => (isOpening = false)}
       onClick={onClick}
     />
