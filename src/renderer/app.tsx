@@ -16,9 +16,8 @@ import { returnFocusWhenEnabled } from './ui/returned-focus.ts';
 export function App() {
   const phase = useAuthStore((state) => state.status?.phase);
   useEffect(returnFocusWhenEnabled, []);
-  // Before the late presses are gone, which are presses too.
-  useEffect(returnFocusAfterClicks, []);
   useEffect(ignoreLatePresses, []);
+  useEffect(returnFocusAfterClicks, []);
   // Render nothing until the sign-in state is known, to avoid flashing the wrong page.
   if (!phase) return null;
   const isSignedIn = phase === 'authenticated';

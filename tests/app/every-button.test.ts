@@ -3,8 +3,8 @@ import { fakeProgram, page, setUpJourney } from '../support/journey.ts';
 import { approve, headline, startTask } from '../support/person.ts';
 
 const DRAFT = '说这批货我们不';
-/** They send the draft, end the session, or cover the message. */
-const LEFT_OUT = '^(?:发送|退出登录|全屏)$';
+/** They send the draft, end the session, cover the message, or have just been pressed. */
+const LEFT_OUT = '^(?:发送|退出登录|全屏|已复制)$';
 /** Some pages have many alike, such as one for each skill. */
 const MOST_OF_A_KIND = 8;
 

@@ -68,6 +68,7 @@ test.each<[string, () => Promise<void>]>([
   ],
   ['copying an answer', () => page.getByTestId('chat-copy').last().click()],
   ['a click in an answer', () => page.getByTestId('chat-list').getByText('说清目标').last().click()],
+  ['a click in the code of an answer', () => page.getByTestId('chat-list').getByText('total_minutes').last().click()],
   ['unfolding the steps', () => headline(page).click()],
   [
     "a click in the dock's list of files",
@@ -96,7 +97,7 @@ test('after closing the document beside the conversation, the user goes on typin
 });
 
 test('after a click in a document, letters go to the message, and other keys scroll the document', async () => {
-  const reading = page.getByTestId('workspace-dock').locator('[data-reading]');
+  const reading = page.getByTestId('workspace-dock').locator('[data-reading]').filter({ visible: true });
   await reading.evaluate((element) => (element.appendChild(document.createElement('div')).style.height = '5000px'));
   await reading.click();
   // An input method needs the focus before the first key.

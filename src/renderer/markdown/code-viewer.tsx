@@ -29,6 +29,7 @@ export function CodeViewer(props: CodeViewerProps) {
       role="group"
       aria-label={ariaLabel}
       tabIndex={0}
+      data-reading
       data-language={language ?? 'text'}
       data-highlighted={isHighlighted}
     >

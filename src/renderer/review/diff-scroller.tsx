@@ -60,6 +60,7 @@ export function DiffScroller({ children }: { children: ReactNode }) {
         role="region"
         aria-label="文件差异"
         tabIndex={0}
+        data-reading
         onPointerDown={keepSide}
         onScroll={({ currentTarget }) => setMetrics(metricsOf(currentTarget))}
       >

@@ -33,9 +33,9 @@ function focusWhole(popup: HTMLElement | null): void {
   popup.focus();
   keepFocus(popup);
   let lastKeyAt = performance.now();
-  popup.addEventListener('keydown', ({ key, target, timeStamp }) => {
-    const isAnswer = key === 'Enter' && target === popup && timeStamp - lastKeyAt > CLICK_GUARD_MS;
-    lastKeyAt = timeStamp;
+  popup.addEventListener('keydown', ({ key, target }) => {
+    const isAnswer = key === 'Enter' && target === popup && performance.now() - lastKeyAt > CLICK_GUARD_MS;
+    lastKeyAt = performance.now();
     if (isAnswer && button instanceof HTMLElement && popup.contains(button)) button.click();
   });
 }

@@ -67,5 +67,5 @@ export function RowSummary({ children }: { children: string }) {
 
 /** The scrolling frame for the text of an expanded row. */
 export function RowText(props: ComponentProps<'div'>) {
-  return <div {...props} className={styles.text} tabIndex={0} />;
+  return <div {...props} className={styles.text} tabIndex={0} data-reading />;
 }

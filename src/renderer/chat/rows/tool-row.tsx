@@ -127,7 +127,7 @@ export function ToolDetail({ title, value: { text, truncated }, placeholder }: T
     <section>
       <div className={styles.title}>{title}</div>
       {text ? (
-        <pre className={styles.preview} tabIndex={0} role="group" aria-label={title}>
+        <pre className={styles.preview} tabIndex={0} data-reading role="group" aria-label={title}>
           {text}
         </pre>
       ) : (

@@ -22,6 +22,8 @@ export function attachShell(screen: Terminal, shells: ZarnApi['terminal'], owner
   let isOpening = false;
   let isDetached = false;
   let line: string[] = [];
+  /** What the user types while the shell is being opened. */
+  let early = '';
 
   const write = (text: string) => void (shell && shells.write(shell.id, text).catch(ignore));
   const resize = () => void (shell && shells.resize(shell.id, screen.cols, screen.rows).catch(ignore));
@@ -34,12 +36,16 @@ export function attachShell(screen: Terminal, shells: ZarnApi['terminal'], owner
       if (isDetached) return await shells.close(shell.id);
       screen.options.convertEol = !shell.pty;
       resize();
+      enter(early);
     } catch (error) {
       if (!isDetached) offerRestart(errorCode(error) && error instanceof Error ? error.message : '无法启动');
     } finally {
       isOpening = false;
+      early = '';
     }
   }
+
+  const enter = (input: string) => (shell!.pty ? write : editLine)(input);
 
   /** A shell on pipes neither echoes nor edits its input. */
   function editLine(input: string): void {
@@ -61,8 +67,9 @@ export function attachShell(screen: Terminal, shells: ZarnApi['terminal'], owner
 
   screen.onResize(resize);
   screen.onData((input) => {
-    if (shell) (shell.pty ? write : editLine)(input);
-    else if (input === '\r' && !isOpening) void open();
+    if (shell) enter(input);
+    else if (isOpening) early += input;
+    else if (input === '\r') void open();
   });
   const stopData = shells.onData(({ id, text }) => id === shell?.id && screen.write(text));
   const stopExit = shells.onExit(({ id, exitCode }) => {
