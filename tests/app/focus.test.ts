@@ -109,10 +109,15 @@ test('after a click in a document, letters go to the message, and other keys scr
   }
   await page.keyboard.type('shorter');
   expect(await input().innerText()).toBe('shorter');
+
+  await page.getByRole('tab').first().click();
+  await page.keyboard.type('!');
+  expect(await input().innerText()).toContain('!');
 });
 
 test.each<[string, () => Promise<void>]>([
   ['a click on 新建任务', () => button('新建任务').click()],
+  ['Ctrl+N', () => page.keyboard.press('Control+n')],
   ['a click on another task', () => task('第一件事').click()],
   ['copying an answer', () => page.getByTestId('chat-copy').last().click()],
   [
@@ -145,13 +150,21 @@ test.each<[string, () => Promise<void>]>([
   expect(await input().innerText()).toContain('要');
 });
 
-test('a message is sent right after its permissions were chosen', async () => {
+test('a message is sent right after its permissions were chosen, by mouse or by keyboard', async () => {
+  const focused = page.locator('[data-testid="composer-input"]:focus');
   await page.keyboard.type('第三件事');
   await page.getByTestId('composer-permission').click();
-  await page.getByRole('menuitem', { name: '默认权限' }).click();
-  await page.locator('[data-testid="composer-input"]:focus').waitFor();
+  await page.getByRole('menuitem', { name: '完全访问' }).click();
+  await page.getByRole('dialog').getByRole('button', { name: '允许' }).click();
+  await focused.waitFor();
   await page.keyboard.press('Enter');
   await page.getByTestId('chat-user').filter({ hasText: '第三件事' }).waitFor();
+
+  await page.keyboard.type('第四件事');
+  await page.getByTestId('composer-permission').press('Enter');
+  await page.getByRole('menuitem', { name: '默认权限' }).press('Enter');
+  for (const key of ['Shift+Tab', 'Shift+Tab', 'Enter']) await page.keyboard.press(key);
+  await page.getByTestId('chat-user').filter({ hasText: '第四件事' }).waitFor();
 });
 
 test('who walks through the page by keyboard keeps their place', async () => {

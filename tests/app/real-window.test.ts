@@ -20,7 +20,7 @@ const isRunning = () => existsSync(`/proc/${computer.pid}`);
 const composer = () => page.getByRole('textbox', { name: '任务描述' });
 
 async function closeToTray(): Promise<void> {
-  await screen.xdotool('key ctrl+w');
+  await screen.xdotool('key alt+F4');
   const browsers = () => processesOf(computer.dir).filter(({ command }) => command.includes(computer.profileDir));
   await expect.poll(browsers, PATIENT).toEqual([]);
   await computer.forgetWindow();
@@ -156,11 +156,11 @@ describe.runIf(canShowWindows)('in a real window', () => {
     await wordPane(page).locator('.docx-line').click();
     await page.keyboard.type('1');
     await wordPane(page).getByText('未保存').waitFor();
-    // In the dock, the key closes the tab.
+    await composer().click();
+    // The key closes the tab.
     await screen.xdotool('key ctrl+w');
     await page.getByRole('dialog', { name: '保存修改？' }).getByRole('button', { name: '取消' }).click();
-    await composer().click();
-    await screen.xdotool('key ctrl+w');
+    await screen.xdotool('key alt+F4');
     await page.getByRole('dialog', { name: '关闭窗口？' }).getByRole('button', { name: '关闭' }).click();
     const closed = page.waitForEvent('close');
     await page

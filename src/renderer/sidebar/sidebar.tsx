@@ -5,6 +5,7 @@ import { shortcutKey } from '#shared/lib/shortcut-key';
 import { useAppStore } from '../store/index.ts';
 import { buildSidebarGroups, DEFAULT_WORKSPACE_GROUP_KEY } from '../store/sidebar-groups.ts';
 import { lazyComponent } from '../ui/lazy-component.ts';
+import { notePressedElsewhere } from '../ui/resting-focus.ts';
 import { UnaskedDialog } from '../ui/unasked-dialog.tsx';
 import { UpdateNotice } from '../updates/update-notice.tsx';
 import { AccountRow } from './account-row.tsx';
@@ -41,6 +42,8 @@ export function Sidebar({ pageLinks, onSettings }: { pageLinks: readonly PageLin
   );
 
   function startNewTask() {
+    // The page may have a draft that the user hasn't read again.
+    notePressedElsewhere();
     beginNewConversation();
     void navigate('/');
   }

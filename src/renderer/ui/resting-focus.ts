@@ -16,6 +16,7 @@ const MODIFIERS = /^(?:Shift|Control|Alt|AltGraph|Meta|CapsLock)$/;
 const STRAY_KEYS = /^(?: |Enter|Escape|Tab|F\d+)$/;
 /** An editor, a terminal or a web page in the dock. */
 const WRITTEN_IN = '[role="tabpanel"]:not([inert]) :is([data-editor-pane], :read-write)';
+const READ_IN_TAB = '[role="tabpanel"]:not([inert]) [data-reading]';
 
 /** A space scrolls. */
 function isTyping(event: KeyboardEvent): boolean {
@@ -48,6 +49,11 @@ let pressedElsewhereAt = -Infinity;
  */
 export const isMeantElsewhere = () => performance.now() - pressedElsewhereAt < CLICK_GUARD_MS;
 
+/** The user has pressed something that isn't about the next message. */
+export function notePressedElsewhere(): void {
+  pressedElsewhereAt = performance.now();
+}
+
 /** The user writes or reads the message. */
 export function noteWritten(): void {
   pressedElsewhereAt = -Infinity;
@@ -55,7 +61,7 @@ export function noteWritten(): void {
 
 /** The user has come to a message, which they can't have read yet. */
 function noteArrival({ target }: FocusEvent): void {
-  if (target === composerField() && pressedElsewhereAt > -Infinity) pressedElsewhereAt = performance.now();
+  if (target === composerField() && pressedElsewhereAt > -Infinity) notePressedElsewhere();
 }
 
 /** Whether the last press was about the settings of the message, which leaves open whether the user has read it. */
@@ -67,12 +73,19 @@ function noteAim(event: Event): void {
   const isInMessage = target.closest('[data-testid="composer"]');
   const key = event instanceof KeyboardEvent ? event.key : undefined;
   if (type === 'pointerdown') {
-    isSetting = isInMessage ? !!target.closest('[aria-haspopup]') : isSetting && !!target.closest('[role="menu"]');
+    isSetting = isInMessage ? !!target.closest('[aria-haspopup]') : isSetting && !!target.closest(LAYERS);
     // Other buttons there, such as the one that polishes the text, have an effect that the user hasn't seen yet.
     if (isInMessage && !target.closest('button:not([role])')) noteWritten();
-    else if (!isSetting) pressedElsewhereAt = performance.now();
+    else if (!isSetting) notePressedElsewhere();
+    return;
+  }
+  // A key may open another dialog.
+  isSetting = false;
+  if (key === 'Tab' && target !== composerField()) {
+    // Keyboard users who walk to the message want to write or send it.
+    noteWritten();
   } else if (!isInMessage) {
-    if (key === 'Enter') pressedElsewhereAt = performance.now();
+    if (key === 'Enter') notePressedElsewhere();
   } else if (key ? !STRAY_KEYS.test(key) && !MODIFIERS.test(key) : (event as InputEvent).data !== ' ') noteWritten();
 }
 
@@ -173,8 +186,11 @@ export function returnFocusAfterClicks(): () => void {
       if (key === 'Enter' && document.activeElement !== target) event.preventDefault();
       return;
     }
-    // After reading a text or copying from it, which leaves the focus there.
-    const isReading = target.matches(READING) || (isByMouse && target === document.body);
+    // After reading a text or copying from it, which leaves the focus there. A link in a document leads to another tab.
+    const isReading =
+      target.matches(READING) ||
+      (isByMouse && target === document.body) ||
+      (target.matches('[role="tab"]') && !!document.querySelector(READ_IN_TAB));
     if (isReading && isTyping(event)) visibleField()?.focus();
     if (key === 'Tab' || key === 'F6' || (key !== 'Escape' && target.matches(ON_CONTROL))) isByMouse = false;
   }

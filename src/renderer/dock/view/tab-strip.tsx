@@ -71,10 +71,11 @@ export function TabStrip({ dockKey, dock: { tabs, activeId } }: { dockKey: strin
     else close();
   }
 
-  /** In the dock, Ctrl+W closes the tab instead of the window. A shell deletes a word with it. */
+  /** While a tab is shown, Ctrl+W closes it instead of the window. A shell deletes a word with it. */
   const closeByKey = useEffectEvent((event: globalThis.KeyboardEvent) => {
     const isClose = event.ctrlKey && !event.shiftKey && !event.altKey && shortcutKey(event) === 'w';
-    if (!isClose || !activeId || !isFocusInDock() || document.activeElement!.closest('[data-own-shortcuts]')) return;
+    const isShown = activeId && !list.current!.closest('[inert]');
+    if (!isClose || !isShown || document.activeElement!.closest('[role="dialog"], [data-own-shortcuts]')) return;
     event.preventDefault();
     event.stopPropagation();
     if (!event.repeat) requestClose([activeId]);
