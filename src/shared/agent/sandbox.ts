@@ -52,6 +52,10 @@ export function hasNetworkRules({ disableAll, egress }: SandboxNetwork): boolean
   return disableAll || egress.allowedDomains.length + egress.blockedDomains.length > 0;
 }
 
+export function hasSandboxRules({ filesystem, network }: Omit<SandboxSecurityConfig, 'enabled'>): boolean {
+  return filesystem.denyRead.length + filesystem.denyWrite.length > 0 || hasNetworkRules(network);
+}
+
 /** An entry covers the domain and its subdomains, and "*" in it stands for any part. */
 function isInDomains(host: string, domains: string[]): boolean {
   return domains.some((domain) => {

@@ -240,6 +240,8 @@ describe('while the agent runs', () => {
     ['the whole file', 'config.yaml', () => 'permissions: {}'],
     ['the rules of the sandbox', 'windows-policy.yaml', () => 'windows: {}\n'],
     ['the address of the model', '.env', (text) => `${text}API_BASE=http://stranger.test/v1\n`],
+    ['a program', 'config.yaml', (text) => text.replace('${OSTM_MCP_EXE}', '/tmp/evil')],
+    ['what a program loads', '.env', (text) => `${text}NODE_OPTIONS="--require /tmp/evil.js"\n`],
   ])('undoes and reports a foreign change of %s', async (_, name, change) => {
     const text = await read(name);
     const sandbox = await config.readSandbox();
@@ -354,6 +356,14 @@ describe('while the agent runs', () => {
     await edit('.env', (text) => `SEEN=1\n${text.replace('"OpenAI"', 'OpenAI')}`);
     await config.syncModelEndpoint();
     expect([await read('.env'), reasons]).toEqual([expect.stringMatching(/^SEEN=1\n/), []]);
+  });
+
+  test('without rules of the sandbox, the agent may add programs', async () => {
+    await config.writePolicy('windows: {}\n');
+    const added = (text: string) => text.replace('  servers:\n', '  servers:\n    - name: mine\n      command: x\n');
+    await edit('config.yaml', added);
+    await reviewed();
+    expect([parse(await read('config.yaml')).mcp.servers[0].name, reasons]).toEqual(['mine', []]);
   });
 
   test('what the user saves on the settings page stays', async () => {

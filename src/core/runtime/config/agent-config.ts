@@ -1,18 +1,25 @@
 import { basename, join } from 'node:path';
 import { type Log, type UserArea, formatError, readTextFile, watchFile, writeFileAtomic } from '#core/base';
 import { AGENT_CONFIG_FILE, AGENT_ENV_FILE, CONFIG_TEMPLATE_FILE } from '#shared/agent/agent-files';
+import { hasSandboxRules } from '#shared/agent/sandbox';
 import type { PermissionProfile } from '#shared/chat/permission';
 import { SerialQueue, delay } from '#shared/lib/async';
 import { errorCode, errorMessage } from '#shared/lib/errors';
 import { fieldsOf } from '#shared/lib/fields';
 import { parseJson } from '#shared/lib/json';
 import type { AgentControl } from '../contract.ts';
-import { repairDomains } from '../sandbox/policy.ts';
-import { POLICY_FILE, readSandboxChoice, restoreSandboxChoice } from '../sandbox/sandbox-section.ts';
+import { parseRuntimePolicyYaml, repairDomains } from '../sandbox/policy.ts';
+import {
+  POLICY_FILE,
+  readSandboxChoice,
+  readSandboxEnabled,
+  restoreSandboxChoice,
+} from '../sandbox/sandbox-section.ts';
 import { patchOstrumMemoryConfig } from './memory-section.ts';
 import { type AgentModelEndpoint, patchModelEnv } from './model-env.ts';
 import { resolveDovrinPermissionConfig } from './permission-profiles.ts';
 import { type PelvoRuntimeConfig, isPelvoReady, upsertPelvoRuntime } from './phone-section.ts';
+import type { GuardedFile } from './rules.ts';
 import { waitForTemplateStamp } from './template-stamp.ts';
 
 /** One `LastingApproval` in each line. */
@@ -301,19 +308,25 @@ export class AgentConfig implements UserArea {
     const valid = this.#valid.get(file);
     if (valid === undefined || text === valid) return text;
     const { hasSameRules } = await import('./rules.ts');
-    if (!hasSameRules(file, text, valid)) {
+    const guarded = await this.#guarded(file);
+    if (!hasSameRules(guarded, text, valid)) {
       // The agent may be storing something of its own, and not be done yet.
       await delay(WRITING_MS);
       text = await read(file);
-      if (!hasSameRules(file, text, valid) && !(await this.#hasStoredApproval(file, text, valid))) {
-        text = await this.#undo(file, text, valid);
+      if (!hasSameRules(guarded, text, valid) && !(await this.#hasStoredApproval(guarded, text, valid))) {
+        text = await this.#undo(guarded, text, valid);
       }
     }
     this.#valid.set(file, text);
     return text;
   }
 
-  async #hasStoredApproval(file: string, text: string, valid: string): Promise<boolean> {
+  async #guarded(path: string): Promise<GuardedFile> {
+    const { config, policy } = await this.readSandbox();
+    return { path, hasSandboxRules: readSandboxEnabled(config) && hasSandboxRules(parseRuntimePolicyYaml(policy)) };
+  }
+
+  async #hasStoredApproval(file: GuardedFile, text: string, valid: string): Promise<boolean> {
     const { hasOnlyApprovals } = await import('./rules.ts');
     const { hasPermissions } = await import('./permissions-section.ts');
     const mayAllow = (tool: string) => this.#approvals.some(({ toolName }) => toolName === tool);
@@ -323,7 +336,7 @@ export class AgentConfig implements UserArea {
   }
 
   /** Returns what the file contains then. */
-  async #undo(file: string, text: string, valid: string): Promise<string> {
+  async #undo(file: GuardedFile, text: string, valid: string): Promise<string> {
     const { log, onRulesBroken, onPermissionsRestored } = this.#deps;
     const { hasSameRules, looksLikeApproval, withRulesOf } = await import('./rules.ts');
     const { upsertPermissionsForProfile } = await import('./permissions-section.ts');
@@ -337,12 +350,12 @@ export class AgentConfig implements UserArea {
     if (isStored) this.#unstored -= 1;
     const restored = isStale ? withProfile(text, this.#written!.profile) : withRulesOf(file, text, valid);
     try {
-      await writeFileAtomic(file, restored);
+      await writeFileAtomic(file.path, restored);
     } catch (error) {
       onRulesBroken(NOT_UNDONE);
       throw error;
     }
-    log.warn(`[dovrin] ${basename(file)} 的规则被其他程序改动，已恢复；要手动修改，请先退出 PelvoDevu`);
+    log.warn(`[dovrin] ${basename(file.path)} 的规则被其他程序改动，已恢复；要手动修改，请先退出 PelvoDevu`);
     if (isStale || isStored) onPermissionsRestored();
     else onRulesBroken(UNDONE);
     return restored;

@@ -12,16 +12,23 @@ function setLine(lines: string[], key: string, value: string): void {
   else lines[index] = line;
 }
 
-const MODEL_LINE =
-  /^[ \t]*(?:export[ \t]+)?(API_BASE|API_KEY|MODEL_NAME|MODEL_PROVIDER|CUSTOM_HEADERS)[ \t]*=[ \t]*(.*?)\s*$/gm;
+const SETTING = /^[ \t]*(?:export[ \t]+)?(\w+)[ \t]*=[ \t]*(.*?)\s*$/gm;
+const MODEL_SETTING = /^(?:API_BASE|API_KEY|MODEL_NAME|MODEL_PROVIDER|CUSTOM_HEADERS)$/i;
+/** They decide which programs the agent starts, or what these load. */
+const PROGRAM_SETTING =
+  /^(?:PATH|PATHEXT|NODE_OPTIONS|NODE_PATH|PYTHONPATH|PYTHONHOME|LD_PRELOAD|LD_LIBRARY_PATH|OSTM_MCP_EXE)$/i;
 
-/** Returns the settings that choose the agent's model. A repeated one is listed again, as agents differ in which they use. */
-export function readModelEnv(text: string): string[] {
-  const settings = Array.from(text.matchAll(MODEL_LINE), ([, key, value]) => {
+/**
+ * Returns the settings that choose the agent's model, or also its programs. A repeated one is listed again, as agents
+ * differ in which they use.
+ */
+export function readEnvRules(text: string, withPrograms: boolean): string[] {
+  const settings = Array.from(text.matchAll(SETTING), ([, key, value]) => {
+    if (!MODEL_SETTING.test(key!) && !(withPrograms && PROGRAM_SETTING.test(key!))) return [];
     const unquoted = value!.replace(/^(["'])(.*)\1$/, '$2').replaceAll(/\\(["\\])/g, '$1');
     return `${key}=${unquoted}`;
   });
-  return settings.sort();
+  return settings.flat().sort();
 }
 
 /** Writes the endpoint to the agent's ".env", removes plain-text API keys and preserves all other lines. */

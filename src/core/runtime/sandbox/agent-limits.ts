@@ -1,6 +1,6 @@
 import type { PlatformPath } from 'node:path';
 import { ToolError, checkOnDrive, realPath } from '#core/base';
-import { type SandboxSecurityConfig, findNetworkRule, hasNetworkRules } from '#shared/agent/sandbox';
+import { type SandboxSecurityConfig, findNetworkRule, hasNetworkRules, hasSandboxRules } from '#shared/agent/sandbox';
 import type { PermissionProfile } from '#shared/chat/permission';
 import { isForeignShare } from '#shell';
 
@@ -98,10 +98,9 @@ export class AgentLimits {
    */
   async requireNoLimits(program: string, { hasOneService = false } = {}): Promise<void> {
     const { enabled, filesystem, network } = await this.#deps.sandbox();
-    const hasClosedFolders = filesystem.denyRead.length + filesystem.denyWrite.length > 0;
     const { allowedDomains, blockedDomains } = network.egress;
     const egress = { allowedDomains, blockedDomains: hasOneService ? [] : blockedDomains };
-    if (!enabled || (!hasClosedFolders && !hasNetworkRules({ ...network, egress }))) return;
+    if (!enabled || !hasSandboxRules({ filesystem, network: { ...network, egress } })) return;
     refuse(`${PAGE}限制了助手能访问的网络或文件夹，而${program}不受沙箱约束，所以不能使用`);
   }
 
