@@ -2,10 +2,11 @@ import { mkdir, readFile, rename, rm, writeFile } from 'node:fs/promises';
 import { dirname, join } from 'node:path';
 import { expect, test } from 'vitest';
 import { audit } from '../support/audit.ts';
-import { page, restartApp, setUpJourney } from '../support/journey.ts';
+import { computer, fakeProgram, page, restartApp, setUpJourney } from '../support/journey.ts';
 import { approve, ask, headline, startTask } from '../support/person.ts';
 
-setUpJourney();
+const opened = () => join(computer.dir, 'opened');
+setUpJourney({ prepare: () => fakeProgram('xdg-open', `echo "$1" > '${opened()}'`) });
 
 const TASK = '写文件：季度总结.md';
 let file: string;
@@ -82,6 +83,11 @@ test.runIf(process.platform === 'linux')('a terminal runs in the workspace and e
   await pane().getByText('季度总结.md').waitFor();
   expect(await pane().getByText('30 120').count()).toBe(0);
   await audit('terminal');
+  await page.keyboard.type(String.raw`printf '\e]8;;https://example.com/a\e\\%s\e]8;;\e\\\n' li''nk`);
+  await page.keyboard.press('Enter');
+  // The terminal's own layer receives the mouse.
+  await pane().getByText('link', { exact: true }).click({ force: true });
+  await expect.poll(() => readFile(opened(), 'utf8').catch(() => '')).toBe('https://example.com/a\n');
   // The shell gets Tab.
   expect(await page.getByRole('textbox', { name: '终端，按 F6 离开' }).count()).toBe(1);
   await page.keyboard.press('F6');

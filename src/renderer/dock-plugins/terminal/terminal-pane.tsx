@@ -5,6 +5,7 @@ import { useEffect, useEffectEvent, useRef } from 'react';
 import { shortcutKey } from '#shared/lib/shortcut-key';
 import { zarn } from '../../bridge/zarn.ts';
 import type { DockPaneProps } from '../../dock/index.ts';
+import { openInBrowser } from '../../store/open-in-browser.ts';
 import { holdUnsavedTab } from '../../store/unsaved-tabs.ts';
 import { copyTextToClipboard } from '../../ui/clipboard.ts';
 import { FOCUS_KEY_HINT } from '../../ui/focus-key.ts';
@@ -30,7 +31,17 @@ export function TerminalPane({ tabId, active, ctx: { workspaceId, conversationId
 
   useEffect(() => {
     const element = host.current!;
-    const screen = new Terminal({ fontFamily: token('--mono'), scrollback: 5000, minimumContrastRatio: 4.5 });
+    const screen = new Terminal({
+      fontFamily: token('--mono'),
+      scrollback: 5000,
+      minimumContrastRatio: 4.5,
+      // A link's text need not be its address.
+      linkHandler: {
+        activate: (_event, address) => openInBrowser(address),
+        hover: (_event, address) => void (element.title = address),
+        leave: () => void (element.title = ''),
+      },
+    });
     const fit = new FitAddon();
     function applyPreferences(): void {
       screen.options = { theme: currentTheme(), fontSize: Math.round(FONT_SIZE * pageZoom()) };
