@@ -1,6 +1,7 @@
 import { parseReportAskUserQuestions, type ReportAskUserQuestion } from '#core/reports';
 import type { ApprovalRequest } from '#shared/chat/questions';
-import { isFields } from '#shared/lib/fields';
+import { type Fields, isFields, itemsOf } from '#shared/lib/fields';
+import { parseJson } from '#shared/lib/json';
 import { visibleText } from '#shared/lib/visible-text';
 import { maskLongSecrets } from '../records/redaction.ts';
 
@@ -26,12 +27,29 @@ export function promptReportQuestions(interruptId: string, raw: unknown): Report
 
 export function approvalReportQuestions({ id, presentation }: ApprovalRequest, raw: unknown): ReportAskUserQuestion[] {
   const questions = parseReportAskUserQuestions(id, raw, { idStrategy: 'tool-call', firstOnly: true });
+  const isOneCall = itemsOf(raw).length === 1;
   const isOffered = ({ label }: { label: string }) => presentation.options.some((option) => option.label === label);
   return questions.map((question) => ({
-    ...shownElsewhere(question),
+    ...shownElsewhere(withAllCalls(question, presentation.commandText, isOneCall)),
     question_id: presentation.toolCallId ?? question.question_id,
     options: question.options.length > 0 ? question.options.filter(isOffered) : presentation.options,
   }));
+}
+
+/**
+ * The answer allows all calls of the card. Other devices show the arguments of one, so the text has what is missing there.
+ */
+function withAllCalls(question: ReportAskUserQuestion, commandText = '', isOneCall: boolean): ReportAskUserQuestion {
+  if (isOneCall && (question.tool?.tool_args || question.question.includes(commandText))) return question;
+  const calls = isOneCall ? commandText : itemsOf(parseJson(commandText)).map(describeCall).join('\n');
+  return { ...question, question: `${question.question}\n${calls}`, tool: isOneCall ? question.tool : undefined };
+}
+
+/** A call of several is its arguments under the name of its tool. */
+function describeCall(call: Fields): string {
+  return Object.entries(call)
+    .map(([name, args]) => `${name}: ${typeof args === 'string' ? args : JSON.stringify(args)}`)
+    .join();
 }
 
 /** Names the answer to an approval that had no question to report. */
