@@ -1,6 +1,9 @@
 import { mkdir, readFile, rename, rm } from 'node:fs/promises';
 import { join } from 'node:path';
+import { unzipSync } from 'fflate';
 import { beforeAll, expect, test } from 'vitest';
+import { isStoredTurned } from '#shared/files/photo-turn';
+import { turnedPhoto } from '#shared/files/testing/turned-photo';
 import { delay } from '#shared/lib/async';
 import { BrowserClient } from '../browser/browser-client.ts';
 import { LinkedFiles } from '../previews/linked-files.ts';
@@ -123,6 +126,43 @@ test('text is typed, composed, undone, saved, and there on reopening', async () 
   await files.open('报告.docx');
   await line('你好收入增长').waitFor();
   expect(await wordPane(page).getByTestId('editor-save-state').innerText()).toBe('');
+});
+
+test('photos are inserted one after the other, standing as Word will show them', async () => {
+  await files.open('照片.docx', richDocument(paragraph('现场')));
+  await append('现场', '：');
+  const [width, height] = [60, 30];
+  const lying = await page.screenshot({ type: 'jpeg', clip: { x: 0, y: 0, width, height } });
+  for (const name of ['一.jpg', '二.jpg']) {
+    const chooser = page.waitForEvent('filechooser');
+    await page.getByRole('menuitem', { name: '菜单' }).click();
+    await page.getByTestId('word-editor-menu-slot-image.insert').click();
+    await (await chooser).setFiles({ name, mimeType: 'image/jpeg', buffer: turnedPhoto(lying, 6) });
+    await expect.poll(() => wordPane(page).locator('.docx-drawing-image').count()).toBe(name === '一.jpg' ? 1 : 2);
+  }
+  await page.keyboard.type('完');
+  await line('完').waitFor();
+  await page.keyboard.press('Control+s');
+  await saveState('已保存');
+  const saved = unzipSync(await onDisk('照片.docx'));
+  expect(
+    partOf(await onDisk('照片.docx'))
+      .replaceAll(/<w:drawing>.*?<\/w:drawing>/gs, '▯')
+      .replaceAll(/<[^>]*>|\s/g, ''),
+  ).toBe('现场：▯▯完');
+  const photos = Object.entries(saved).flatMap(([name, bytes]) => (name.includes('/media/') ? [bytes] : []));
+  expect(photos.map(isStoredTurned)).toEqual(photos.map(() => false));
+  const sizes = await page.evaluate(
+    (all) =>
+      Promise.all(
+        all.map(async (bytes) => {
+          const photo = await createImageBitmap(new Blob([new Uint8Array(bytes)]));
+          return `${photo.width} × ${photo.height}`;
+        }),
+      ),
+    photos.map((bytes) => [...bytes]),
+  );
+  expect(new Set(sizes)).toEqual(new Set([`${height} × ${width}`]));
 });
 
 test('the agent rewrites commented text in place, and a stale reference is refused', async () => {

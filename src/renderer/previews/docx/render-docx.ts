@@ -21,6 +21,8 @@ const PAGE_STYLE = `
   .docx-wrapper > section.docx { margin-bottom: 12px; box-shadow: 0 0 0 1px var(--border); isolation: isolate; }
   /* Laying out all pages of a long document would freeze the window. */
   .docx-wrapper > section.docx { content-visibility: auto; contain-intrinsic-height: auto 0px; }
+  /* Word ignores a photo's note on how to turn it. */
+  section.docx { image-orientation: none; }
   section.docx svg, section.docx foreignObject { overflow: visible; }
   section.docx p > span > div { text-align: start; text-indent: 0; }
   /* The letters of a watermark fill its shape, whatever the document's text looks like. */

@@ -1,4 +1,5 @@
 import { type OfficeArchive, isRelationship, readArchiveText, readRelationships } from '../../files/office-archive.ts';
+import { asStored } from '../../files/photo-turn.ts';
 import type { Workbook } from '../model.ts';
 import { parseSheetOutline, resolveWorkbookSheets, splitSheet } from '../package/outline.ts';
 import type { ThemePalette } from '../theme.ts';
@@ -118,7 +119,7 @@ function parseDrawing(reading: Reading, path: string, marks: ReadonlyMap<string,
     readPart(into, '部分图片', target(picture, 'image'), (part) => {
       const bytes = archive.read(part);
       if (!bytes) return;
-      const url = `data:${mediaType(part)};base64,${toBase64(bytes)}`;
+      const url = `data:${mediaType(part)};base64,${toBase64(asStored(bytes))}`;
       into.images.push({ id: `${path}:image:${index}`, anchor, alt: name, source: url });
     });
   }

@@ -11,6 +11,7 @@ import { repairCompositions } from './composition.ts';
 import { holdElementIds } from './element-ids.ts';
 import { FormatBar } from './format-bar.tsx';
 import { keepCaretAtFormulas } from './formula-caret.ts';
+import { repairInsertedPictures } from './inserted-pictures.ts';
 import { MenuButton } from './menu-button.tsx';
 import { describeRestriction, watchRefusedInput } from './refused-input.ts';
 import { readScrollPlace, returnToScrollPlace } from './scroll-place.ts';
@@ -79,6 +80,7 @@ export function WordCanvas({ bytes, placeRef, onReady, onEdit, ...chrome }: Word
 
   function handleReady(editor: WordEngine): void {
     onReady(editor);
+    repairInsertedPictures(editor);
     engine.current = editor;
     if (isPlaced.current) return;
     const { scrollTop, caret } = placeRef.current;
