@@ -1,4 +1,4 @@
-import { useEffect, useRef } from 'react';
+import { useEffect, useLayoutEffect, useRef } from 'react';
 import { Button } from '../ui/button.tsx';
 import { useDerivedState } from './use-derived-state.ts';
 import styles from './media-player.module.css';
@@ -15,6 +15,14 @@ interface MediaPlayerProps {
 export function MediaPlayer({ src, isVideo, active, onOpenOutside, onError }: MediaPlayerProps) {
   const ref = useRef<HTMLVideoElement>(null);
   const [hasOnlySound, setOnlySound] = useDerivedState<boolean>(src);
+  // With a new version of the file, the player goes on where it was.
+  useLayoutEffect(() => {
+    const player = ref.current!;
+    const { currentTime, paused } = player;
+    player.src = src;
+    player.currentTime = currentTime;
+    if (!paused) player.play().catch(() => undefined);
+  }, [src]);
   useEffect(() => {
     if (!active) ref.current!.pause();
   }, [active]);
@@ -23,7 +31,6 @@ export function MediaPlayer({ src, isVideo, active, onOpenOutside, onError }: Me
     <div className={styles.stage}>
       <Player
         ref={ref}
-        src={src}
         controls
         controlsList="nodownload noremoteplayback"
         // Browsers report no error for a video of which they can only play the sound.
