@@ -10,7 +10,7 @@ import { type OfficeCallbacks, OfficePreview } from './office-preview.tsx';
 import { openOutside } from './open-outside.ts';
 import { useDisplayablePicture } from './pictures/use-displayable-picture.ts';
 import { decodeBase64, imageSrcFromPreview } from './preview-bytes.ts';
-import { PreviewMessage } from './preview-message.tsx';
+import { PreviewMessage, ShownFileContext } from './preview-message.tsx';
 import { PreviewPlaceholder } from './preview-placeholder.tsx';
 import { UnreadableFile } from './unreadable-file.tsx';
 import { UnsavedElsewhere } from './unsaved-elsewhere.tsx';
@@ -59,10 +59,12 @@ export function FilePreviewPane(props: FilePreviewPaneProps) {
       {read.status === 'loading' && <PreviewMessage>加载中…</PreviewMessage>}
       {read.status === 'unsupported' && <UnreadableFile source={props} error={read.error} isGone={read.isGone} />}
       {read.status === 'ready' && (
-        <ViewerBoundary content={read.preview}>
-          {path && <UnsavedElsewhere path={path} />}
-          <Viewer {...props} preview={read.preview} />
-        </ViewerBoundary>
+        <ShownFileContext value={props}>
+          <ViewerBoundary content={read.preview}>
+            {path && <UnsavedElsewhere path={path} />}
+            <Viewer {...props} preview={read.preview} />
+          </ViewerBoundary>
+        </ShownFileContext>
       )}
     </div>
   );

@@ -57,7 +57,7 @@ const FILE_TYPES: Record<string, FileType> = {
   xhtml: { viewer: 'code', icon: 'code', isWebPage: true },
 
   png: { viewer: 'image', icon: 'image', mime: 'image/png' },
-  'jpg jpeg': { viewer: 'image', icon: 'image', mime: 'image/jpeg' },
+  'jpg jpeg jfif': { viewer: 'image', icon: 'image', mime: 'image/jpeg' },
   gif: { viewer: 'image', icon: 'image', mime: 'image/gif' },
   webp: { viewer: 'image', icon: 'image', mime: 'image/webp' },
   bmp: { viewer: 'image', icon: 'image', mime: 'image/bmp' },

@@ -6,6 +6,8 @@ test.each([
   [' HTTPS://example.com/a b ', 'HTTPS://example.com/a b'],
   ['example.com:8443/a', 'https://example.com:8443/a'],
   ['localhost:3000', 'http://localhost:3000'],
+  ['my-app.localhost:5179', 'http://my-app.localhost:5179'],
+  ['vm:5179/a', 'http://vm:5179/a'],
   ['10.0.0.2:80/a', 'http://10.0.0.2:80/a'],
   ['localhost.example.com', 'https://localhost.example.com'],
   ['C:\\a b\\#1%.html', 'file:///C:/a%20b/%231%25.html'],

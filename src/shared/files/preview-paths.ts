@@ -66,9 +66,9 @@ const BLOCKED_SCHEME = /^(?:javascript|vbscript|data|blob|about|chrome|edge|devt
 /** Matches neither a drive letter nor a host with a port. */
 const UNKNOWN_SCHEME = /^[a-z][a-z\d+.-]+:(?!\d+(?:[/?#]|$))/i;
 
-/** Whether an address without a scheme names this computer or an IP address. Such sites rarely have a certificate. */
+/** Whether an address without a scheme is in the local network. Such sites rarely have a certificate. */
 function localPreviewHost(address: string): boolean {
-  return /^(?:localhost|\d{1,3}(?:\.\d{1,3}){3}|\[[\da-f:.]+\])(?::\d+)?(?:[/?#]|$)/i.test(address);
+  return /^(?:[\w-]+|[\w.-]+\.localhost|\d{1,3}(?:\.\d{1,3}){3}|\[[\da-f:.]+\])(?::\d+)?(?:[/?#]|$)/i.test(address);
 }
 
 /** Turns an address or a path into a URL for the browser. Returns undefined if it must not be opened. */

@@ -6,6 +6,7 @@ export type AudioEncoding = 'mp3' | 'aac' | 'amr' | 'pcm';
 const IMAGE_EXTENSIONS = [
   'jpg',
   'jpeg',
+  'jfif',
   'png',
   'gif',
   'bmp',

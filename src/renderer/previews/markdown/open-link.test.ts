@@ -43,7 +43,7 @@ test.each([
       },
     },
     dock: {
-      openFile: (key, path) => calls.push(`file ${key} ${path}`),
+      openPreview: (key, path) => calls.push(`file ${key} ${path}`),
       openProjectFiles: (key, path) => calls.push(`tree ${key} ${path}`),
     },
     folderOf: async () => 'c:\\ws',

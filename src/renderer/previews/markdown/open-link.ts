@@ -20,7 +20,8 @@ export interface OpenLinkDeps {
     workspaces: Pick<ZarnApi['workspaces'], 'listDirectory'>;
   };
   dock: {
-    openFile(dockKey: string, path: string): void;
+    /** Web pages open in the browser. */
+    openPreview(dockKey: string, path: string): void;
     openProjectFiles(dockKey: string, path: string): void;
   };
   showToast(message: string): void;
@@ -44,7 +45,7 @@ export async function openMarkdownLink(deps: OpenLinkDeps, source: LinkSource, h
     if (kind === 'directory') dock.openProjectFiles(dockKey, relativePath);
     else {
       const folder = await deps.folderOf(source.workspaceId, source.conversationId);
-      dock.openFile(dockKey, joinWorkspaceRelativePath(folder, relativePath));
+      dock.openPreview(dockKey, joinWorkspaceRelativePath(folder, relativePath));
     }
     return true;
   }
@@ -59,7 +60,7 @@ export async function openMarkdownLink(deps: OpenLinkDeps, source: LinkSource, h
   }
   const stat = await zarn.files.stat(path).catch(() => undefined);
   if (source.openPath) return source.openPath({ kind: stat?.ok ? 'file' : 'directory', absolutePath: path });
-  if (stat?.ok) return dock.openFile(dockKey, path);
+  if (stat?.ok) return dock.openPreview(dockKey, path);
   // A tab usually holds an absolute path, which makes its relative links absolute too.
   const inner = await pathInWorkspace(deps, source, path);
   if (inner && (await openRelative(inner).catch(() => false))) return;

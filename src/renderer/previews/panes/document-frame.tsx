@@ -2,7 +2,7 @@ import type { ReactNode } from 'react';
 import { type DockPaneProps, dockTabPayloadString, useFileReloadToken } from '../../dock/index.ts';
 import { PickElementButton } from '../pick/pick-buttons.tsx';
 import { type PickSurface, useElementPick } from '../pick/use-element-pick.ts';
-import { PreviewMessage } from '../preview-message.tsx';
+import { PreviewMessage, ShownFileContext } from '../preview-message.tsx';
 import { UnreadableFile } from '../unreadable-file.tsx';
 import { ViewerBoundary } from '../viewers.tsx';
 import { usePreviewFile } from './use-preview-file.ts';
@@ -38,7 +38,13 @@ export function DocumentFrame({ tab, surface, children }: DocumentFrameProps) {
   const { containerRef, picking, toggle } = useElementPick({ ...tab, surface });
   return (
     <div ref={containerRef} className={viewer.viewer}>
-      {children ? <ViewerBoundary content={tab.file}>{children}</ViewerBoundary> : <DocumentStatus tab={tab} />}
+      {children ? (
+        <ShownFileContext value={tab.source}>
+          <ViewerBoundary content={tab.file}>{children}</ViewerBoundary>
+        </ShownFileContext>
+      ) : (
+        <DocumentStatus tab={tab} />
+      )}
       {children && (
         <div className={styles.pick}>
           <PickElementButton picking={picking} onClick={toggle} />
