@@ -41,7 +41,8 @@ function ProjectView({ tabId, payload, active, ctx }: DockPaneProps) {
   const { width, isResizing, splitter } = useColumnResize(TREE_WIDTH);
   useAnnouncement(tree.selected && `已打开 ${tree.selected.split('/').at(-1)}`);
   const view = useRef<HTMLDivElement>(null);
-  const label = [dirNameFromHostPath(hostPath), ...(tree.selected?.split('/') ?? [])].join(' / ');
+  const place = [dirNameFromHostPath(hostPath), ...(tree.selected?.split('/') ?? [])];
+  const name = place.pop()!;
 
   /** In a narrow pane, the list and the file hide each other, and with them the control that a key has pressed. */
   function select(file: string | undefined, { detail }: MouseEvent): void {
@@ -59,9 +60,14 @@ function ProjectView({ tabId, payload, active, ctx }: DockPaneProps) {
             <IconButton icon={ChevronLeft} label="返回文件列表" onClick={(event) => select(undefined, event)} />
           </div>
         )}
-        <span title={visibleText(path || hostPath || '')}>
-          <FileName name={label} />
-        </span>
+        <div className={styles.place} title={visibleText(path || hostPath || '')}>
+          {place.length > 0 && (
+            <span className={styles.folders}>
+              <FileName name={`${place.join(' / ')} / `} />
+            </span>
+          )}
+          <FileName name={name} />
+        </div>
         <IconButton icon={RotateCw} label="刷新" onClick={tree.refresh} />
         <IconButton
           icon={FolderOpen}

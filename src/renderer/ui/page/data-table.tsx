@@ -14,8 +14,8 @@ export interface Column<Row> {
   isHeaderHidden?: boolean;
   /** Columns without a width share the rest. */
   width?: number;
-  /** Left out of a narrow window. */
-  isOptional?: boolean;
+  /** The least width of the page in which the column is shown. Without it, the column is always shown. */
+  from?: 'medium' | 'wide';
   sort?: 'ascending' | 'descending';
   cell(row: Row): ReactNode;
 }
@@ -40,8 +40,8 @@ export function DataTable<Row>({ label, columns, rows, keyOf, rowProps }: DataTa
     <table className={styles.table} aria-label={label} aria-rowcount={rows.length + 1}>
       <thead>
         <tr aria-rowindex={1}>
-          {columns.map(({ id, header, isHeaderHidden, isOptional, width, sort }) => (
-            <th key={id} className={isOptional ? styles.optional : undefined} style={{ width }} aria-sort={sort}>
+          {columns.map(({ id, header, isHeaderHidden, from, width, sort }) => (
+            <th key={id} className={from && styles[from]} style={{ width }} aria-sort={sort}>
               {isHeaderHidden ? <span className={styles.hidden}>{header}</span> : header}
             </th>
           ))}
@@ -58,7 +58,7 @@ export function DataTable<Row>({ label, columns, rows, keyOf, rowProps }: DataTa
             {...focusHandlers(first + index)}
           >
             {columns.map((column) => (
-              <td key={column.id} className={column.isOptional ? styles.optional : undefined}>
+              <td key={column.id} className={column.from && styles[column.from]}>
                 {column.cell(row)}
               </td>
             ))}
