@@ -1,4 +1,4 @@
-import { ChevronRight } from 'lucide-react';
+import { ChevronDown, ChevronRight } from 'lucide-react';
 import type { FileBlock, ReferenceItem } from '#shared/chat/chat';
 import { artifactKey } from '../../artifacts/artifact-paths.ts';
 import { upsertReferences } from '../../chat-model/run-events.ts';
@@ -65,7 +65,7 @@ export function TurnReferences({ references }: { references: readonly ReferenceI
     <details className={styles.references} data-testid="chat-references">
       <summary>
         {`参考来源（${references.length}）`}
-        <ChevronRight />
+        <ChevronDown />
       </summary>
       <ol>
         {references.map(({ url, title, source }) => (

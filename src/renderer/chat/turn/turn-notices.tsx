@@ -1,4 +1,4 @@
-import { ChevronRight, CircleAlert, ShieldAlert } from 'lucide-react';
+import { ChevronDown, CircleAlert, ShieldAlert } from 'lucide-react';
 import { type MouseEvent, use } from 'react';
 import { MEMBERSHIP_REQUIRED_MESSAGE } from '#shared/account/billing';
 import { UNKNOWN_FAILURE_TEXT } from '#shared/chat/answer-parts';
@@ -68,7 +68,7 @@ export function ChatErrorNotice({
           <details>
             <summary>
               详情
-              <ChevronRight />
+              <ChevronDown />
             </summary>
             <pre>{details}</pre>
           </details>
