@@ -155,6 +155,7 @@ test.runIf(process.platform === 'linux')('every core operation can be called fro
       listDirectory: [{ ...owner, relativePath: '' }],
       locateFile: [{ ...owner, path: 'none.md', used: [] }],
       searchFiles: [{ ...owner, query: 'new' }],
+      findNewFiles: [{ ...owner, since: 0 }],
       resolveConversationDirectory: [conversationId],
       getDefaultRoot: [],
       setDefaultRoot: [join(computer.dir, 'tasks')],

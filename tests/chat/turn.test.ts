@@ -157,6 +157,21 @@ describe.each(DIALECTS)('agent dialect: $dialect', ({ env }) => {
     expect(await changed.count()).toBe(0);
   });
 
+  test('a file that a command has made has a card, also after a reload', async () => {
+    const cards = page.getByTestId('file-card');
+    await startTask(page, '运行 `printf "1,2" > 十二月销售.csv; mkdir node_modules; touch node_modules/a.js`');
+    await approve(page);
+    await cards.filter({ hasText: '十二月销售.csv' }).waitFor();
+    await ask(page, '运行 `wc 十二月销售.csv`');
+    await approve(page);
+    await headline(page).filter({ hasText: '已完成' }).waitFor();
+    await page.reload();
+    await cards.filter({ hasText: '十二月销售.csv' }).waitFor();
+    expect(await cards.count()).toBe(1);
+    await cards.click();
+    await page.getByTestId('workspace-dock').getByText('1,2').waitFor();
+  });
+
   test.runIf(process.platform === 'linux')('an attached file is read without an approval', async () => {
     await page.getByRole('button', { name: '新建任务' }).click();
     await page.getByTestId('composer-add').click();

@@ -3,6 +3,7 @@ export { FileWatchService } from './browse/file-watch.ts';
 export { readWithoutLinks } from './browse/folder-page.ts';
 export { LocalDisk } from './browse/local-disk.ts';
 export { listCloudSandboxArtifacts } from './browse/sandbox-artifacts.ts';
+export { findNewFiles } from './browse/new-files.ts';
 export { searchWorkspaceFiles } from './browse/search.ts';
 export { ShareService } from './browse/share.ts';
 export { listWorkspaceDirectory } from './browse/workspace-directory.ts';

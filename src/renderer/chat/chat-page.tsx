@@ -74,7 +74,12 @@ function ChatView({ conversationId }: { conversationId: string }) {
         <TaskPanelToggle isOpen={panel.isOpen} onToggle={panel.toggle} />
         <DockToggle />
       </header>
-      <ChatProviders conversationId={conversationId} messages={messages} onOpenArtifacts={panel.openArtifacts}>
+      <ChatProviders
+        conversationId={conversationId}
+        messages={messages}
+        turns={turns}
+        onOpenArtifacts={panel.openArtifacts}
+      >
         <div className={styles.body}>
           <div className={styles.column}>
             <Messages conversationId={conversationId} turns={turns} isOpening={isOpening} />

@@ -2,6 +2,7 @@ import { type ReactNode, useMemo } from 'react';
 import type { ChatMessage } from '#shared/chat/chat';
 import { envOfConversation } from '#shared/chat/conversation-ids';
 import type { AnswerFiles } from '../artifacts/artifacts.ts';
+import type { ChatTurn } from '../chat-model/turns.ts';
 import { showInDock } from '../dock/index.ts';
 import { ChatLinkOpenContext } from '../markdown/chat-link-context.ts';
 import { MarkdownComponentsContext } from '../markdown/markdown-components.ts';
@@ -14,18 +15,20 @@ import { answerComponents } from './answer-image.tsx';
 import { locateNamedFile, tellNamesakes } from './named-files.ts';
 import { TeamContext, useTeam } from './team/team-context.ts';
 import { BalanceContext, ChatScopeContext } from './turn/chat-scope.ts';
+import { useFindingMadeFiles } from './use-finding-made-files.ts';
 import { useWorkspaceToolsTarget } from './workspace-tools-target.ts';
 
 interface ChatProvidersProps {
   conversationId: string;
   messages: readonly ChatMessage[];
+  turns: readonly ChatTurn[];
   /** Must keep its identity, or all turns render again. */
   onOpenArtifacts(): void;
   children: ReactNode;
 }
 
 /** Gives the turns their files, links and members without passing props through the memoised list. */
-export function ChatProviders({ conversationId, messages, onOpenArtifacts, children }: ChatProvidersProps) {
+export function ChatProviders({ conversationId, messages, turns, onOpenArtifacts, children }: ChatProvidersProps) {
   const isCloud = useAppStore(
     (state) =>
       envOfConversation(state.conversations.find(({ id }) => id === conversationId) ?? { id: conversationId }) ===
@@ -36,6 +39,7 @@ export function ChatProviders({ conversationId, messages, onOpenArtifacts, child
   const { hostPath, workspaceId } = target.phase === 'ready' ? target : {};
   const team = useTeam(conversationId, messages);
   const { points, updatedAt } = useBillingSnapshot();
+  useFindingMadeFiles(conversationId, isCloud, turns);
   const scope = useMemo(
     () => ({
       conversationId,

@@ -1,4 +1,4 @@
-import type { DirectoryListing, FileSearchResult, PageOptions } from '../files/files.ts';
+import type { DirectoryListing, FileSearchResult, NewFile, PageOptions } from '../files/files.ts';
 import type { Workspace } from '../files/workspace.ts';
 import type { Result } from './app.ts';
 import { operation, push } from './define.ts';
@@ -32,6 +32,8 @@ export const workspaces = {
     >(),
   /** An empty query returns the most recent files. */
   searchFiles: operation<(request: FolderOwner & { query: string; limit?: number }) => Promise<FileSearchResult>>(),
+  /** Leaves out hidden and temporary files. */
+  findNewFiles: operation<(request: FolderOwner & { since: number }) => Promise<Result<{ files: NewFile[] }>>>(),
   resolveConversationDirectory:
     operation<(conversationId: string) => Promise<Result<{ hostPath?: string; workspaceId?: string }>>>(),
 };

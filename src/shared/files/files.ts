@@ -35,6 +35,11 @@ export interface FoundFile {
   modifiedAt?: string;
 }
 
+export interface NewFile {
+  path: string;
+  createdAt: number;
+}
+
 export type FileSearchResult = Result<{ entries: FoundFile[]; truncated?: true }>;
 
 /** Of a file that is sent with a message. */

@@ -12,5 +12,6 @@ export const workspaces = defineArguments('workspaces', () => ({
   listDirectory: [checkedByHandler<FolderOwner & PageOptions & { relativePath: string }>()],
   locateFile: [checkedByHandler<FolderOwner & { path: string; used: string[] }>()],
   searchFiles: [checkedByHandler<FolderOwner & { query: string; limit?: number }>()],
+  findNewFiles: [checkedByHandler<FolderOwner & { since: number }>()],
   resolveConversationDirectory: [text],
 }));

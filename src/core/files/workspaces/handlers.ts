@@ -3,6 +3,7 @@ import type { FrameworkService } from '#core/frameworks';
 import {
   FolderRules,
   type WorkspaceService,
+  findNewFiles,
   listWorkspaceDirectory,
   locateNamedFile,
   searchWorkspaceFiles,
@@ -68,6 +69,11 @@ export function createWorkspaceHandlers(deps: WorkspaceHandlersDeps): AreaHandle
       }),
     searchFiles: (request) =>
       inFolder(request, isText(request?.query), (root) => searchWorkspaceFiles(folders, root, request.query, request)),
+    findNewFiles: (request) =>
+      inFolder(request, Number.isFinite(request?.since), async (root) => ({
+        ok: true as const,
+        files: await findNewFiles(folders, root, request.since),
+      })),
     async resolveConversationDirectory(conversationId) {
       const hostPath = await resolveConversationProjectDir(conversationId);
       if (!hostPath) return { ok: true };

@@ -9,6 +9,7 @@ import { FolderRules } from '../paths.ts';
 import { type FileWatchDeps, FileWatchService } from './file-watch.ts';
 import { withoutLink } from './folder-page.ts';
 import { LocalDisk } from './local-disk.ts';
+import { findNewFiles } from './new-files.ts';
 import { listCloudSandboxArtifacts } from './sandbox-artifacts.ts';
 import { searchWorkspaceFiles } from './search.ts';
 import { ShareService, anchorFor, pickShareablePaths } from './share.ts';
@@ -40,6 +41,17 @@ test('lists a folder in pages, folders first and in natural order', async () => 
   expect(names).toEqual(['a', 'b', '报告9.txt', '报告10.txt']);
   expect(rest).toMatchObject({ entries: [{ size: 1, modifiedAt: expect.stringMatching(/Z$/) }] });
   expect(await listWorkspaceDirectory(folders, root, 'a\\')).toEqual({ ok: false, error: '路径无效' });
+});
+
+test('finds new files, also copies that keep the time of the original, but none of tools', async () => {
+  await put('旧.txt');
+  const since = (await stat(join(root, '旧.txt'))).birthtimeMs + 1;
+  await delay(5);
+  for (const name of ['合同.docx', '按部门/销售部.xlsx', 'node_modules/a.js', '.cache/a', '~$合同.docx', 'a.tmp'])
+    await put(name);
+  await utimes(join(root, '合同.docx'), new Date(0), new Date(0));
+  const found = await findNewFiles(folders, root, since);
+  expect(found.map(({ path }) => path)).toEqual([join(root, '合同.docx'), join(root, '按部门', '销售部.xlsx')]);
 });
 
 const INVALID_PATHS = ['..', 'a/../b', 'a/', '/a', 'C:\\a', '\\\\server\\share', 'a\0b', 7, undefined];
