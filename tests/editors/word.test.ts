@@ -147,7 +147,7 @@ test('photos are inserted one after the other, standing as Word will show them',
   const saved = unzipSync(await onDisk('照片.docx'));
   expect(
     partOf(await onDisk('照片.docx'))
-      .replaceAll(/<w:drawing>.*?<\/w:drawing>/gs, '▯')
+      .replaceAll(/<w:drawing\b.*?<\/w:drawing>/gs, '▯')
       .replaceAll(/<[^>]*>|\s/g, ''),
   ).toBe('现场：▯▯完');
   const photos = Object.entries(saved).flatMap(([name, bytes]) => (name.includes('/media/') ? [bytes] : []));

@@ -20,6 +20,7 @@ interface NamedFile {
   path: string;
   /** Only its name speaks for it, and others may have the same. */
   isGuess?: true;
+  isFolder?: true;
 }
 
 /** Finds the file that a conversation names, in an answer if one is given. If there is none, the path is what it says. */
@@ -40,7 +41,7 @@ export async function locateNamedFile(conversationId: string, name: string, answ
   };
   const file = await zarn.workspaces.locateFile(request).catch(() => undefined);
   if (file?.ok) {
-    if (!(await isFileGone(file.path))) locatedFiles.set(key, file.path);
+    if (!file.isFolder && !(await isFileGone(file.path))) locatedFiles.set(key, file.path);
     return file;
   }
   // A cloud task has no folder. Its agent knows the files by the names that it gave them.

@@ -95,6 +95,13 @@ export function showInDock(key: string, target: string, hostPath?: string): void
   openPreview(key, target, hostPath);
 }
 
+/** Opens a folder of the task's files, given by its path there. */
+export function showFolderInDock(key: string, path: string): void {
+  const { revealPreview, openProjectFiles } = useDockStore.getState();
+  revealPreview(key);
+  openProjectFiles(key, path);
+}
+
 /** Returns a number that grows whenever the tab's file changes on disk. */
 export function useFileReloadToken(tabId: string, path: string | undefined): number {
   useEffect(() => {

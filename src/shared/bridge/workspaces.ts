@@ -28,7 +28,9 @@ export const workspaces = {
    */
   locateFile:
     operation<
-      (request: FolderOwner & { path: string; used: string[] }) => Promise<Result<{ path: string; isGuess?: true }>>
+      (
+        request: FolderOwner & { path: string; used: string[] },
+      ) => Promise<Result<{ path: string; isGuess?: true; isFolder?: true }>>
     >(),
   /** An empty query returns the most recent files. */
   searchFiles: operation<(request: FolderOwner & { query: string; limit?: number }) => Promise<FileSearchResult>>(),

@@ -1,4 +1,5 @@
-import { type Log, auditOperation } from '#core/base';
+import { stat } from 'node:fs/promises';
+import { type Log, auditOperation, checkOnDrive } from '#core/base';
 import type { FrameworkService } from '#core/frameworks';
 import {
   FolderRules,
@@ -65,7 +66,10 @@ export function createWorkspaceHandlers(deps: WorkspaceHandlersDeps): AreaHandle
     locateFile: (request) =>
       inFolder(request, isText(request?.path) && Array.isArray(request.used), async (root) => {
         const file = await locateNamedFile(folders, root, request.path, request.used.filter(isText));
-        return file ? { ok: true as const, ...file, path: await workspaces.presentPath(file.path) } : INVALID;
+        if (!file) return INVALID;
+        const path = await workspaces.presentPath(file.path);
+        const found = await checkOnDrive(path, () => stat(path)).catch(() => undefined);
+        return { ok: true as const, ...file, path, ...(found?.isDirectory() && { isFolder: true as const }) };
       }),
     searchFiles: (request) =>
       inFolder(request, isText(request?.query), (root) => searchWorkspaceFiles(folders, root, request.query, request)),
