@@ -213,11 +213,15 @@ test('a link to a file in an answer opens in the dock', async () => {
   await ask(page, '[汇总](汇总.txt)');
   await page.getByTestId('chat-page').getByRole('link', { name: '汇总', exact: true }).click();
   await page.getByText(/还有其他同名文件，打开的是 [一二]月.汇总\.txt/).waitFor();
+
+  await ask(page, '[二月的文件](二月/)');
+  await page.getByTestId('chat-page').getByRole('link', { name: '二月的文件', exact: true }).click();
+  await page.getByTestId('project-tree').getByText('汇总.txt').waitFor();
 });
 
 test('deleting a task closes its panes', async () => {
   const panes = () => dock().locator('[data-plugin]').count();
-  expect(await panes()).toBe(4);
+  expect(await panes()).toBe(5);
   await page.getByRole('link', { name: '季度总结' }).first().click({ button: 'right' });
   await page.getByRole('menuitem', { name: '删除' }).click();
   await page.getByRole('dialog').getByRole('button', { name: '删除' }).click();

@@ -263,7 +263,7 @@ test('a video of which only the sound can be played says so', async () => {
   await audit('video without picture');
 });
 
-test('audio and video play', async () => {
+test('audio and video play, and stay in place when their file changes', async () => {
   for (const [name, tag, content] of [
     ['录音.wav', 'audio', silentWav()],
     ['录像.webm', 'video', await recordVideo(page)],
@@ -272,6 +272,20 @@ test('audio and video play', async () => {
     const player = files.preview.locator(tag);
     await player.evaluate((element: HTMLMediaElement) => element.play());
     await expect.poll(() => player.evaluate((element: HTMLMediaElement) => element.currentTime)).toBeGreaterThan(0);
+
+    const place = 0.2;
+    await player.evaluate((element: HTMLMediaElement, time) => {
+      element.pause();
+      element.currentTime = time;
+    }, place);
+    const source = await player.getAttribute('src');
+    await expect
+      .poll(async () => {
+        await files.write(name, content);
+        return player.getAttribute('src');
+      })
+      .not.toBe(source);
+    await expect.poll(() => player.evaluate((element: HTMLMediaElement) => element.currentTime)).toBe(place);
   }
 });
 

@@ -3,8 +3,8 @@ import { expect, test } from 'vitest';
 import { FileName } from './file-name.tsx';
 
 test.each([
-  ['华东地区季度销售总结报告（领导审阅版）.docx', '审阅版）.docx'],
-  ['quarterly-sales-report-final.docx', 'ort-final.docx'],
+  ['华东地区季度销售总结报告（领导审阅版）.docx', '阅版）.docx'],
+  ['quarterly-sales-report-final.docx', 't-final.docx'],
   ['工作总结.md', ''],
   // The second half of a text from right to left would stand on the wrong side.
   ['يىللىق خىزمەت خۇلاسىسى.docx', ''],
