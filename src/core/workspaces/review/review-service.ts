@@ -18,7 +18,7 @@ import { type RunGit, createGit } from './git.ts';
 import { withoutRepositoryPrograms } from './inspect.ts';
 import { parseGitDiffPatch } from './patch.ts';
 import { requireNoTask, switchBranch } from './switch-branch.ts';
-import { decodePatchStart } from './text-start.ts';
+import { decodePatchStart, rereadLike } from './text-start.ts';
 import { readUntrackedFiles } from './untracked.ts';
 import { WorktreeWatch } from './worktree-watch.ts';
 
@@ -205,8 +205,10 @@ async function readPatch(bytes: Buffer, pathOf: (name: string) => string): Promi
   for (let start = 0; start < bytes.length;) {
     const next = bytes.indexOf('\ndiff --git ', start);
     const end = next < 0 ? bytes.length : next + 1;
-    const { text, isCut } = decodePatchStart(bytes.subarray(start, end));
-    for (const patch of parseGitDiffPatch(text)) {
+    const part = bytes.subarray(start, end);
+    const { text, isCut } = decodePatchStart(part);
+    const [{ path } = { path: '' }] = parseGitDiffPatch(text);
+    for (const patch of parseGitDiffPatch(await rereadLike(pathOf(path), text, part))) {
       const file = toReviewDiffFile(patch, pathOf(patch.path), isCut);
       // A file that became a symlink, or the reverse, has two patches.
       if (files.at(-1)?.filePath === file.filePath) files.push(joinPatches(files.pop()!, file));

@@ -160,7 +160,12 @@ test('shows changes in old encodings as they were written, also if the file is U
   await put('latin.txt', Buffer.from('café\nnaïve\n', 'latin1'));
   await put('gbk.txt', gbk);
   await put('saved.txt', gbk);
+  // "状态" and "小时", which are also valid UTF-8.
+  const [state, hours] = [Buffer.from([0xd7, 0xb4, 0xcc, 0xac, 0x0a]), Buffer.from([0xd0, 0xa1, 0xca, 0xb1, 0x0a])];
+  const others = Buffer.concat([Buffer.from('\n'.repeat(5)), ...Array.from({ length: 5 }, () => gbk)]);
+  await put('source.c', Buffer.concat([state, others]));
   commit();
+  await put('source.c', Buffer.concat([hours, others]));
   await put('latin.txt', Buffer.from('café\nnaïveté\n', 'latin1'));
   await put('gbk.txt', Buffer.concat([gbk, gbk]));
   await put('saved.txt', '您好\n');
@@ -169,6 +174,7 @@ test('shows changes in old encodings as they were written, also if the file is U
     [' 你好', '+你好'],
     [' café', '-naïve', '+naïveté'],
     ['-你好', '+您好'],
+    ['-状态', '+小时', ' ', ' ', ' '],
   ]);
 });
 

@@ -1,4 +1,5 @@
 import { isUtf8 } from 'node:buffer';
+import { readFile, stat } from 'node:fs/promises';
 import { decodeText } from '#core/base';
 
 /** How much of one file's text or changes is read. */
@@ -30,6 +31,19 @@ export function decodePatchStart(bytes: Buffer): DecodedStart {
   if (isUtf8(removed) === isUtf8(others)) return { text: decodeText(start).content, isCut };
   const [old, present] = [removed, others].map((side) => decodeText(side).content.split('\n').values());
   return { text: lines.map((line) => (isRemoved(line) ? old : present)!.next().value).join('\n'), isCut };
+}
+
+/**
+ * A few Chinese characters in an old encoding can also be valid UTF-8: "状态" is then "״̬". Such a patch is read like the
+ * rest of its file.
+ */
+export async function rereadLike(path: string, patch: string, bytes: Buffer): Promise<string> {
+  if (!/[\u0080-\u07ff]/.test(patch) || /[\u0800-\uffff]/.test(patch) || !isUtf8(bytes)) return patch;
+  const { size } = await stat(path).catch(() => ({ size: Infinity }));
+  const file = size <= FILE_LIMIT ? await readFile(path).catch(() => undefined) : undefined;
+  if (!file || isUtf8(file)) return patch;
+  const lines = decodeText(Buffer.concat([file, Buffer.from(`\n${patch}`)])).content.split('\n');
+  return lines.slice(-patch.split('\n').length).join('\n');
 }
 
 const startOf = (bytes: Buffer, isCut: boolean) =>

@@ -42,6 +42,8 @@ const RESULT_LABELS: Record<ChatRunTool['status'], string> = {
   completed: '执行成功',
   failed: '执行失败',
 };
+/** Some programs also write them for readers that show no colours. */
+const COLOUR_CODES = /\u001b\[[\d;]*m/g;
 const WAITING_LABEL = '等待你的确认';
 
 interface ToolRowProps {
@@ -104,7 +106,10 @@ function ToolDetails({ tool, result, isWaiting }: { tool: ChatRunTool; result: s
         value={formatToolPreview(visibleText(readableInput(primary?.value)))}
       />
       <ToolDetail title="参数" value={formatToolPreview(visibleText(readableInput(additionalInput)))} />
-      <ToolDetail title={isRunning ? '当前输出' : '结果'} value={formatToolPreview(tool.output)} />
+      <ToolDetail
+        title={isRunning ? '当前输出' : '结果'}
+        value={formatToolPreview(tool.output?.replace(COLOUR_CODES, ''))}
+      />
       <div className={`${styles.result} ${tool.status === 'failed' ? styles.failed : styles.name}`}>
         {isRunning && !isWaiting && <Spinner />}
         {tool.status === 'failed' && <b aria-hidden>!</b>}
