@@ -1,5 +1,6 @@
 import { unzipSync } from 'fflate';
 import { streamXml } from './xml-stream.ts';
+import { readCentralDirectory, readEntries, readEntryName } from './zip-directory.ts';
 
 export interface OfficeArchive {
   names: string[];
@@ -7,6 +8,8 @@ export interface OfficeArchive {
   read(path: string): Uint8Array | undefined;
   /** Decoded parts by path, since several readers use the same part. */
   texts: Map<string, string>;
+  /** Returns a number that differs once any part but this one has changed. */
+  checksumWithout(path: string): number;
 }
 
 export interface Relationship {
@@ -36,6 +39,14 @@ export function openOfficeArchive(bytes: Uint8Array): OfficeArchive {
       if (!unpacked.has(stored))
         unpacked.set(stored, unzipSync(bytes, { filter: ({ name }) => name === stored })[stored]);
       return unpacked.get(stored);
+    },
+    checksumWithout(path) {
+      const view = new DataView(bytes.buffer, bytes.byteOffset, bytes.byteLength);
+      let sum = 0;
+      for (const entry of readEntries(view, readCentralDirectory(view))) {
+        if (readEntryName(view, entry) !== path) sum = (Math.imul(sum, 31) + view.getUint32(entry.at + 16, true)) | 0;
+      }
+      return sum;
     },
   };
 }

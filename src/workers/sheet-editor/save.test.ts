@@ -59,7 +59,8 @@ describe('patching', () => {
   });
 
   test('writes the time of the save, by which others judge results for today', async () => {
-    const properties = (time: string) => `<x><dcterms:modified a="b">${time}</dcterms:modified></x>`;
+    const properties = (time: string) =>
+      `<cp:x xmlns:cp="urn:x"><dcterms:modified a="b">${time}</dcterms:modified></cp:x>`;
     const source = xlsxOf([{ rows: [[1]] }], { parts: { 'docProps/core.xml': properties('2020-01-01T00:00:00Z') } });
     const { 'docProps/core.xml': saved } = await patch(source, [0, 0, { v: 2 }]);
     const time = /[\d-]+T[\d:]+Z/.exec(saved!)![0];

@@ -19,7 +19,7 @@ test('drawings are dropped only with consent, and come back with the next export
   const ask = async ({ kind }: SaveQuestion) => kind === 'export' || mayDrop;
   const saver = new WorkbookSaver(
     { bytes: LOADED!, records: withSheet('旧'), shifts: '' },
-    { run, ask, showFilteredRows },
+    { run, ask, showFilteredRows, isCurrent: () => true },
   );
 
   expect(await saver.build(withSheet('新'), '')).toBeUndefined();
@@ -35,6 +35,7 @@ test('drawings are dropped only with consent, and come back with the next export
     LOADED,
     new Map([['旧', { name: '更新', shifts: ['a row insert 1 1'] }]]),
     [],
+    true,
   );
 });
 

@@ -18,6 +18,8 @@ export type SaveQuestion = { kind: 'export'; losses: string[] } | { kind: 'witho
 
 interface SaverDeps {
   run: RunJob;
+  /** Whether the grid has computed all results from the present values. */
+  isCurrent(): boolean;
   /** Resolves to whether the user agrees. */
   ask(question: SaveQuestion): Promise<boolean>;
   /** Shows the rows again whose filter isn't in `kept`, by sheet name, and returns what the grid holds then. */
@@ -47,7 +49,7 @@ export class WorkbookSaver {
     const saved = this.#saved;
     const changes = shifts === saved.shifts ? findChanges(saved.records, records) : undefined;
     if (!changes) return this.#export(records, shifts);
-    return { bytes: await this.#deps.run('patch', saved.bytes, changes), records, shifts };
+    return { bytes: await this.#deps.run('patch', saved.bytes, changes, this.#deps.isCurrent()), records, shifts };
   }
 
   /** Call it once the version is on disk. */
@@ -56,7 +58,7 @@ export class WorkbookSaver {
   }
 
   async #export(records: GridWorkbook, shifts: string): Promise<WorkbookVersion | undefined> {
-    const { run, ask, showFilteredRows } = this.#deps;
+    const { run, ask, showFilteredRows, isCurrent } = this.#deps;
     if (records.sheets.length === 0) return undefined;
     const { bytes, names } = this.#loaded;
     const sheets: KeptSheets = new Map();
@@ -73,7 +75,7 @@ export class WorkbookSaver {
     const version = { records: await showFilteredRows(filters), shifts };
     const exported = await run('export', version.records, bytes, sheets, copies);
     try {
-      return { ...version, bytes: await run('preserve', exported, bytes, sheets, copies) };
+      return { ...version, bytes: await run('preserve', exported, bytes, sheets, copies, isCurrent()) };
     } catch (error) {
       console.warn('[sheet-editor] 图表保留失败，按纯单元格写回:', errorMessage(error));
       return (await ask({ kind: 'without-drawings' })) ? { ...version, bytes: exported } : undefined;

@@ -23,7 +23,8 @@ export interface SheetJobs {
   import(bytes: Uint8Array, isComputed: boolean): { json: string; drawings: SheetDrawings; omitted: string[] };
   /** Returns the charts and pictures of a saved file. */
   drawings(saved: Uint8Array): SheetDrawings;
-  patch(source: Uint8Array, changes: WorkbookChanges): Uint8Array;
+  /** `isCurrent` tells whether all results were computed from the present values, so that the next reader can use them. */
+  patch(source: Uint8Array, changes: WorkbookChanges, isCurrent: boolean): Uint8Array;
   /** Names, in Chinese, what the file holds and an export doesn't, and tells where the filters are that it keeps. */
   losses(
     saved: Uint8Array,
@@ -32,7 +33,13 @@ export interface SheetJobs {
     copies: SheetCopy[],
   ): { losses: string[]; /** By sheet name. */ filters: Map<string, CellRange> };
   export(workbook: GridWorkbook, loaded: Uint8Array, sheets: KeptSheets, copies: SheetCopy[]): Uint8Array;
-  preserve(exported: Uint8Array, loaded: Uint8Array, sheets: KeptSheets, copies: SheetCopy[]): Uint8Array;
+  preserve(
+    exported: Uint8Array,
+    loaded: Uint8Array,
+    sheets: KeptSheets,
+    copies: SheetCopy[],
+    isCurrent: boolean,
+  ): Uint8Array;
 }
 
 export interface SheetJobRequest<Name extends keyof SheetJobs = keyof SheetJobs> {

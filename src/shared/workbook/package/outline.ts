@@ -9,6 +9,7 @@ import {
 import { type XmlAttributes, isXmlFalse, isXmlTrue, streamXml } from '../../files/xml-stream.ts';
 import { MAX_COLUMNS } from '../address.ts';
 import type { ConditionalRule, DefinedName, SheetState } from '../model.ts';
+import { hasCurrentResults } from './current-results.ts';
 import { readColor } from './styles.ts';
 
 export const findWorkbookPart = (archive: OfficeArchive) => findMainPart(archive) ?? 'xl/workbook.xml';
@@ -90,7 +91,8 @@ export function resolveWorkbookSheets(archive: OfficeArchive): WorkbookOutline {
   // Excel keeps the order of its calculation in the file. Scripts drop it, and leave the results as they were.
   const isCalculated = relationships.some((part) => isRelationship(part, 'calcChain'));
   const isFromEarlier = Number(calculation.calcId) < CURRENT_CALCULATION;
-  const asksForCalculation = isXmlTrue(calculation.fullCalcOnLoad);
+  const isMarked = hasCurrentResults(archive);
+  const asksForCalculation = !isMarked && isXmlTrue(calculation.fullCalcOnLoad);
   return {
     tabs: shown,
     activeTab: tabs.slice(Math.max(0, activeTab ?? 0)).find(Boolean) ?? shown.at(-1),
@@ -98,7 +100,7 @@ export function resolveWorkbookSheets(archive: OfficeArchive): WorkbookOutline {
     names: names.map(({ tab, ...name }) => ({ ...name, scope: tab && (tabs[Number(tab)]?.name ?? '') })),
     date1904,
     asksForCalculation,
-    needsCalculation: asksForCalculation || (isFromEarlier && !isCalculated),
+    needsCalculation: asksForCalculation || (isFromEarlier && !isCalculated && !isMarked),
     iterates: isXmlTrue(calculation.iterate),
     links,
     partPath: (kind) => relationships.find((part) => isRelationship(part, kind))?.target ?? `xl/${kind}.xml`,

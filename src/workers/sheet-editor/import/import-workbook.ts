@@ -80,6 +80,7 @@ export async function importXlsxToGridSheets(
       })),
       tables,
       isComputed,
+      isCurrent: !unsolved.some((cells) => cells.some(({ value }) => value === undefined)),
       newResults: unsolved.flatMap((cells, sheet) =>
         cells
           .filter(({ value, fallback }) => value !== undefined && value !== fallback)
@@ -100,7 +101,7 @@ const drawingsOf = (artifacts: Map<string, SheetArtifacts>): SheetDrawings =>
 export function readDrawings(bytes: Uint8Array): SheetDrawings {
   const archive = openOfficeArchive(bytes);
   const source = loadWorkbook(archive);
-  // Other programs shall compute the formulas again, but the editor has just done so.
+  // The grid shows the same results, even if they are old.
   for (const { rows } of source.worksheets)
     for (const { cells } of rows.values()) for (const cell of cells) cell.value ??= cell.fallback;
   const artifacts = parseWorkbookArtifacts(archive, source, parseThemePalette(source), true);

@@ -60,7 +60,8 @@ export async function patchWorkbook(source: Uint8Array, changes: WorkbookChanges
     if (chain) file.removeLinked(file.workbookPart, chain);
     file.recalculateOnLoad();
   }
-  const properties = file.read(PROPERTIES);
+  // Some programs only know the usual prefixes here.
+  const properties = readArchiveText(file.original, PROPERTIES);
   // It tells for which day results such as that of TODAY() hold.
   const savedAt = `${new Date().toISOString().slice(0, 19)}Z`;
   if (properties) file.write(PROPERTIES, properties.replace(/(?<=<dcterms:modified[^<>]*(?<!\/)>)[^<]*/, savedAt));
