@@ -35,7 +35,7 @@ async function computeWorkbook(path: string): Promise<ComputedFormula[]> {
       return { sheet: name, row, column, formula, stored };
     });
   });
-  await computeMissingResults(workbook, 'The calculation failed:');
+  await computeMissingResults(workbook, 120_000, 'The calculation failed:');
   return results.map(({ sheet, row, column, formula, stored }) => ({
     cell: `${sheet}!${columnLabel(column)}${row}`,
     formula,

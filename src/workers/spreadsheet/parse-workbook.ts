@@ -14,6 +14,9 @@ import { buildChartSheet, buildSheetData } from './sheet-data.ts';
 import { StyleRegistry } from './style-registry.ts';
 import { styleToCss } from './styles.ts';
 
+/** Formulas that are not computed by then are shown as they are written. */
+const MAX_CALCULATION_MS = 60_000;
+
 export async function parseSpreadsheetWorkbook(
   buffer: ArrayBuffer,
   isComputed = true,
@@ -32,7 +35,7 @@ export async function parseSpreadsheetWorkbook(
   markErrors(workbook, '#NAME?', lacksPrefix);
   if (isComputed) {
     report('computing');
-    await computeMissingResults(workbook, '[spreadsheet-preview] 公式求值不可用，回退展示公式文本');
+    await computeMissingResults(workbook, MAX_CALCULATION_MS, '[spreadsheet-preview] 公式求值不可用，回退展示公式文本');
     report('computed');
   }
   const artifacts = parseWorkbookArtifacts(archive, workbook, palette);

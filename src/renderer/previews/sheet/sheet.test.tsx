@@ -59,16 +59,19 @@ test.each(['A0', '1A', '$A$1', 'A1048577', 'XFE1'])('the address %s changes noth
   expect(setCellValueInWorkbook(WORKBOOK, '汇总', address, '')).toBe(WORKBOOK);
 });
 
-test('only a calculation that does not end is stopped, and the file is shown without it', async () => {
+test('during a long calculation, the file is shown without it', async () => {
   vi.useFakeTimers();
+  const COMPUTED = { ...WORKBOOK, activeSheetIndex: 1 };
+  let endsAfterMs = 0;
   const running = new Set<EventTarget>();
   class FakeWorker extends EventTarget {
     postMessage({ isComputed }: SpreadsheetWorkerRequest) {
       running.add(this);
-      const data = { type: 'ready', ...packWorkbook(WORKBOOK) };
       const send = (reply: object) => this.dispatchEvent(new MessageEvent('message', { data: reply }));
-      if (!isComputed) send(data);
-      else setTimeout(() => send({ type: 'computing' }), 60_000);
+      if (!isComputed) send({ type: 'ready', ...packWorkbook(WORKBOOK) });
+      if (!isComputed) return;
+      setTimeout(() => send({ type: 'computing' }), 60_000);
+      setTimeout(() => running.has(this) && send({ type: 'ready', ...packWorkbook(COMPUTED) }), endsAfterMs);
     }
     terminate() {
       running.delete(this);
@@ -78,12 +81,12 @@ test('only a calculation that does not end is stopped, and the file is shown wit
   vi.stubGlobal('zarn', {});
   const { parseInWorker } = await import('./parse-in-worker.ts');
   const shown = vi.fn();
-  parseInWorker(new ArrayBuffer(1), new AbortController().signal, shown);
-  await vi.advanceTimersByTimeAsync(70_000);
-  expect(shown).not.toHaveBeenCalled();
-  await vi.advanceTimersByTimeAsync(30_000);
-  expect(shown.mock.calls).toEqual([[WORKBOOK]]);
-  expect(running.size).toBe(0);
+  for (endsAfterMs of [61_000, 90_000, 300_000]) {
+    parseInWorker(new ArrayBuffer(1), new AbortController().signal, shown);
+    await vi.advanceTimersByTimeAsync(200_000);
+    expect(running.size).toBe(0);
+  }
+  expect(shown.mock.calls).toEqual([[COMPUTED], [WORKBOOK], [COMPUTED], [WORKBOOK]]);
 });
 
 test('a merged area grows its visible rows only', async () => {

@@ -147,7 +147,7 @@ test('array formulas fill the cells that the file has for them, or as many as th
   const first = [1, array('A1:A3*2', 'B1:B3'), array('A1:A3*3', 'C1', ' cm="1"'), '=SUM(B1:C3)'];
   // Some programs write zeros into the range.
   const workbook = loadWorkbook(openOfficeArchive(xlsxOf([{ rows: [first, [2, 0], [3]] }])));
-  await computeFormulas(workbook);
+  await computeFormulas(workbook, 120_000);
   const rows = [...workbook.worksheets[0]!.rows.values()];
   expect(rows.map(({ cells }) => cells.map(({ value }) => value))).toEqual([
     [1, 2, 3, 30],
@@ -229,7 +229,7 @@ test.each([
   const workbook = loadWorkbook(
     openOfficeArchive(xlsxOf(sheets, { head: `<definedNames>${names.join('')}</definedNames>` })),
   );
-  await computeFormulas(workbook);
+  await computeFormulas(workbook, 120_000);
   const { value } = findCell(workbook.worksheets[0]!, 1, 1)!;
   expect(typeof value === 'object' ? value.error : value).toBe(expected);
 });
@@ -260,6 +260,6 @@ test.each([
   const head = '<externalReferences><externalReference r:id="r1"/></externalReferences>';
   const rows = [[null, `=${formula}`], ['=[1]汇总!$B$1'], ['=[1]汇总!C7']];
   const workbook = loadWorkbook(openOfficeArchive(xlsxOf([{ rows }], { head, parts })));
-  await computeFormulas(workbook);
+  await computeFormulas(workbook, 120_000);
   expect(findCell(workbook.worksheets[0]!, 1, 2)!.value).toBe(expected);
 });

@@ -46,5 +46,5 @@ function followNames(services: Injector): void {
 function keepCompiledFormulas(services: Injector): void {
   const { cacheService } = services.get(AstTreeBuilder) as unknown as { cacheService: { _asts: { limit: number } } };
   // oxlint-disable-next-line no-underscore-dangle -- The library has no other place to change this.
-  cacheService._asts.limit = 50_000;
+  cacheService._asts.limit = 200_000;
 }

@@ -9,7 +9,7 @@ import { parseThemePalette } from '../theme.ts';
 export async function parseWorkbookCharts(buffer: ArrayBuffer): Promise<Map<string, SheetChartModel[]>> {
   const archive = openOfficeArchive(new Uint8Array(buffer));
   const workbook = loadWorkbook(archive);
-  await computeMissingResults(workbook, '');
+  await computeMissingResults(workbook, 60_000, '');
   const sheets = parseWorkbookArtifacts(archive, workbook, parseThemePalette(workbook));
   return new Map([...sheets].filter(([, { charts }]) => charts.length).map(([name, { charts }]) => [name, charts]));
 }

@@ -31,6 +31,7 @@ import { type SheetFilter, isActive, readFilters } from '../filters.ts';
 import { WorkbookPackage } from '../workbook-package.ts';
 import { GridStyles } from './grid-styles.ts';
 
+const MAX_CALCULATION_MS = 15_000;
 const DEFAULT_ROW_POINTS = 15;
 const DEFAULT_COLUMN_CHARACTERS = 9;
 
@@ -46,11 +47,19 @@ export async function importXlsxToGridSheets(
   const unsolved = source.worksheets.map(({ rows }) =>
     [...rows.values()].flatMap(({ cells }) => cells.filter(({ formula, value }) => formula && value === undefined)),
   );
+  let isFinished = true;
   if (isComputed) {
     report('computing');
-    await computeMissingResults(source, '[sheet-editor] 公式求值不可用');
+    isFinished = await computeMissingResults(source, MAX_CALCULATION_MS, '[sheet-editor] 公式求值不可用');
     report('computed');
   }
+  const newResults = unsolved.flatMap((cells, sheet) =>
+    cells
+      .filter(({ value, fallback }) => value !== fallback && (value !== undefined || !isFinished))
+      .map(({ row, column }): [number, number, number] => [sheet, row - 1, column - 1]),
+  );
+  // The grid goes on with these, and the old results would look like new ones until then.
+  if (!isFinished) for (const cell of unsolved.flat()) cell.fallback = undefined;
   const palette = parseThemePalette(source);
   const styles = new GridStyles(palette);
   const targets = file.sheetTargets();
@@ -81,11 +90,7 @@ export async function importXlsxToGridSheets(
       tables,
       isComputed,
       isCurrent: !unsolved.some((cells) => cells.some(({ value }) => value === undefined)),
-      newResults: unsolved.flatMap((cells, sheet) =>
-        cells
-          .filter(({ value, fallback }) => value !== undefined && value !== fallback)
-          .map(({ row, column }): [number, number, number] => [sheet, row - 1, column - 1]),
-      ),
+      newResults,
       date1904: source.date1904,
       activeSheetId: shown.id,
     },
