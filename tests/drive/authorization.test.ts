@@ -1,7 +1,8 @@
 import { expect, test } from 'vitest';
 import { audit } from '../support/audit.ts';
-import { button, openMyFiles, shown, storedDrive, switchUser } from '../support/drive.ts';
+import { button, chooseForRow, openMyFiles, shown, storedDrive, switchUser } from '../support/drive.ts';
 import { computer, control, page, restartApp, setUpJourney } from '../support/journey.ts';
+import { ask, headline } from '../support/person.ts';
 
 const qrCode = () => page.getByRole('img', { name: '云空间授权二维码' });
 const phone = (choice: string) =>
@@ -48,6 +49,23 @@ test('a refused scan can be repeated, and an expired grant asks for a new one', 
   const log = await computer.log();
   expect(log).not.toContain('drive-device-');
   expect(log).not.toContain(computer.development.cloud.driveEnv.CLOUD_DRIVE_CLIENT_SECRET);
+});
+
+test('without a grant, a task that has a file of the drive goes on, and nobody has to scan', async () => {
+  await chooseForRow('私人.txt', '添加到任务');
+  await ask(page, '看看');
+  await headline(page).filter({ hasText: '已完成' }).waitFor();
+  await openMyFiles();
+  await button('退出云空间').click();
+  await page.getByRole('link', { name: /看看/ }).click();
+  for (const question of ['继续', '再继续']) {
+    await ask(page, question);
+    await page.getByTestId('chat-user').last().getByText(question, { exact: true }).waitFor();
+    await headline(page).filter({ hasText: '已完成' }).waitFor();
+  }
+  expect(await qrCode().count()).toBe(0);
+  await openMyFiles();
+  await grant();
 });
 
 test('the grant survives a restart, but is not passed to the next user', async () => {

@@ -83,7 +83,9 @@ export async function createDrive(deps: DriveDeps): Promise<Drive> {
         upload: async (input) => (await service()).upload(input),
         renewAttached: async (paths) => {
           const copies = ownCopies(paths);
-          return copies.length > 0 && (await service()).renewAttached(copies);
+          // Without a grant, the drive would show its QR code, which nobody has asked for.
+          if (copies.length === 0 || !(await (await drive()).hasToken())) return false;
+          return (await service()).renewAttached(copies);
         },
         hasLocalChanges: async (path) => ownCopies([path]).length > 0 && (await service()).hasLocalChanges(path),
         cancelUpload: async (transferId) => (await service()).cancelUpload(transferId),

@@ -172,7 +172,7 @@ test('a download has the changes that were saved here, unless the cloud has othe
 });
 
 test('a copy that was sent with a message follows its file, unless it was changed itself', async () => {
-  const { service, stored } = await setUp();
+  const { dir, service, stored } = await setUp();
   const { id } = stored.addFile('开支.txt', '100');
   const get = async (use: 'open' | 'attach') => {
     const result = await service.download({ id, name: '开支.txt', use });
@@ -187,6 +187,17 @@ test('a copy that was sent with a message follows its file, unless it was change
   await service.upload({ path: own, name: '开支.txt', parentId: 'root', overwrite: 'unchanged' });
   replace(stored, id, '500');
   expect([await renew(), await textAt(sent), await textAt(filledIn)]).toEqual([true, '500', '助手填写的']);
+
+  // The new version may be on its way for minutes.
+  replace(stored, id, 'x'.repeat(50_000));
+  cloud().control.drive.bytesPerSecond = 64 * 1024;
+  onTestFinished(() => void delete cloud().control.drive.bytesPerSecond);
+  const listOpened = () => readdir(join(dir, 'opened'));
+  const { length } = await listOpened();
+  const renewing = renew();
+  await vi.waitFor(async () => expect((await listOpened()).length).toBeGreaterThan(length));
+  await writeFile(sent, '助手刚填写的');
+  expect([await renewing, await textAt(sent)]).toEqual([false, '助手刚填写的']);
 });
 
 test('a copy that another program has saved without a change shows what is saved elsewhere later', async () => {
@@ -428,7 +439,7 @@ test('a sign-out holds even if the grant cannot be removed', async () => {
 
 test('a skill learns under which name its file was stored, and that a search has not covered a whole folder', async () => {
   const { dir, service, stored } = await setUp();
-  const { upload, find } = createDriveSkillBridge({ service, hasToken: async () => true });
+  const { upload, find } = createDriveSkillBridge({ service, requireFile: async () => {}, hasToken: async () => true });
   const localPath = join(dir, '报告.txt');
   await writeFile(localPath, '新');
   stored.addFile('报告.txt', '旧');
@@ -440,7 +451,7 @@ test('a skill learns under which name its file was stored, and that a search has
 
 /** Serves a drive to skills. */
 async function serve(service: CloudFilesService, requireHost = async () => {}): Promise<string> {
-  const executor = createDriveSkillBridge({ service, hasToken: async () => true });
+  const executor = createDriveSkillBridge({ service, requireFile: async () => {}, hasToken: async () => true });
   const server = createDriveApiProxy({
     tcp: true,
     skillToken: () => 'skt',

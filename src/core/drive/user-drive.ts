@@ -57,25 +57,18 @@ export function openUserDrive(deps: DriveDeps, { root, signal }: UserScope) {
     copies,
     onTransferProgress: (progress) => broadcast(IPC.cloudFiles.transferProgress, progress),
   });
-  const { limits } = deps;
-  /** The files that a skill names are opened by the core, which the agent's sandbox doesn't cover. */
-  const forAgent: typeof service = {
-    ...service,
-    async upload(input) {
-      await limits.requireFile(input.path, 'read');
-      return service.upload(input);
-    },
-    async download(input) {
-      await limits.requireFile(input.destPath ?? folders.downloads, 'write');
-      return service.download(input);
-    },
-  };
   const hasToken = async () => (auth.isConfigured() ? auth.hasToken() : !!(await getAccessToken()));
   return {
     auth,
+    hasToken,
     service,
     baseUrl,
-    executor: createDriveSkillBridge({ service: forAgent, hasToken, logger }),
+    executor: createDriveSkillBridge({
+      service,
+      requireFile: (...file) => deps.limits.requireFile(...file),
+      hasToken,
+      logger,
+    }),
     ensureAuthorization: async () =>
       auth.isConfigured()
         ? auth.waitForAuthorized(SKILL_AUTHORIZATION_WAIT_MS)

@@ -10,6 +10,8 @@ export type ToolResult<T = object> = ({ ok: true } & T) | { ok: false; error: st
 
 interface SkillBridgeDeps {
   service: CloudFilesService;
+  /** The core opens the files that a skill names, which the agent's sandbox doesn't cover. */
+  requireFile(path: string, access: 'read' | 'write'): Promise<void>;
   hasToken(): Promise<boolean>;
   logger?: DriveLog;
 }
@@ -24,7 +26,7 @@ function failed(
 }
 
 /** Maps the drive server's routes onto the cloud files service. */
-export function createDriveSkillBridge({ service, hasToken, logger }: SkillBridgeDeps) {
+export function createDriveSkillBridge({ service, requireFile, hasToken, logger }: SkillBridgeDeps) {
   const pass = <T>(result: DriveResult<T>): ToolResult<T> => (result.ok ? result : failed(result));
 
   async function find(
@@ -97,6 +99,7 @@ export function createDriveSkillBridge({ service, hasToken, logger }: SkillBridg
     ) {
       const { localPath: path, name, dirName, overwrite } = input;
       let { parentId } = input;
+      await requireFile(path, 'read');
       if (!parentId && dirName) {
         const folder = await openFolder(dirName);
         if (!folder.ok) return folder;
@@ -116,6 +119,7 @@ export function createDriveSkillBridge({ service, hasToken, logger }: SkillBridg
       { fileId: id, ...target }: { fileId: string; destPath: string; name?: string; size: number | null },
       signal?: AbortSignal,
     ) {
+      await requireFile(target.destPath, 'write');
       const result = await service.download({ id, ...target }, signal);
       if (!result.ok) logger?.warn(`[drive-skill-bridge] 下载失败 id=${id}: ${result.error}`);
       return pass(result);
