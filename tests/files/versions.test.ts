@@ -86,8 +86,9 @@ test.runIf(process.platform === 'linux')('a download and a copy have what was sa
   await openMyFiles();
   await chooseForRow('报价.pptx', '下载');
   await page.getByTestId('transfer-card').getByText('已下载完成').waitFor();
-  const folder = (await readFile(opened(), 'utf8')).trim();
-  expect(titleOf(await readFile(join(folder, '报价.pptx')))).toContain('报价100元');
+  // The file manager starts a moment later.
+  const downloaded = async () => titleOf(await readFile(join((await readFile(opened(), 'utf8')).trim(), '报价.pptx')));
+  await expect.poll(downloaded).toContain('报价100元');
 
   await chooseForRow('报价.pptx', '复制到');
   await button('复制到这里').click();
