@@ -115,14 +115,18 @@ test('tells the user once about a corrupt registry and recovers', async () => {
   expect(await workspaces.listForUser()).toHaveLength(1);
 });
 
-test('falls back to the next location when the root is not writable', async () => {
+test('uses another location only while the root is not writable', async () => {
   await writeFile(join(home, 'Documents'), 'a file, not a folder');
   const root = join(home, 'data/users/1');
   await workspaces.enter({ uid: '1', key: '1', root, signal: new AbortController().signal });
   const task = await workspaces.createDefaultTaskWorkspace();
   expect(task.hostPath.startsWith(join(home, 'data', 'PelvoDevu工作空间'))).toBe(true);
   expect(task).toMatchObject({ kind: 'default', name: '不选择工作空间' });
+  await workspaces.createDefaultTaskWorkspace();
   expect(onRootReplaced.mock.calls).toEqual([[defaultRoot(), join(home, 'data', 'PelvoDevu工作空间')]]);
+  await rm(join(home, 'Documents'));
+  expect(dirname((await workspaces.createDefaultTaskWorkspace()).hostPath)).toBe(defaultRoot());
+  expect(workspaces.getDefaultRoot()).toBe(defaultRoot());
 });
 
 test('resolves only registered folders as the project directory', async () => {

@@ -11,10 +11,9 @@ export interface NetworkForm {
   noProxy: string;
 }
 
-export function toForm(config: AppProxyConfig): NetworkForm {
-  if (config.mode !== 'manual') return { mode: config.mode, address: '', username: '', password: '', noProxy: '' };
-  const { username = '', noProxy = '' } = config.manual;
-  return { mode: 'manual', address: formatProxyAddress(config.manual), username, password: '', noProxy };
+export function toForm({ mode, manual }: AppProxyConfig): NetworkForm {
+  const { username = '', noProxy = '' } = manual ?? {};
+  return { mode, address: manual ? formatProxyAddress(manual) : '', username, password: '', noProxy };
 }
 
 export function toInput({ mode, ...manual }: NetworkForm): AppProxyInput {
@@ -23,7 +22,7 @@ export function toInput({ mode, ...manual }: NetworkForm): AppProxyInput {
 
 /** The core keeps the stored password only if the proxy address and user name are unchanged. */
 export function keepsPassword(form: NetworkForm, stored: AppProxyConfig): boolean {
-  if (stored.mode !== 'manual' || !stored.manual.hasPassword) return false;
+  if (!stored.manual?.hasPassword) return false;
   const { address, username } = toForm(stored);
   return form.address.trim() === address && form.username.trim() === username;
 }

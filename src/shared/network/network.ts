@@ -23,9 +23,11 @@ export interface ManualProxy {
 }
 
 /** What the window sees: the password never leaves the core. */
-export type AppProxyConfig =
-  | { mode: Exclude<AppProxyMode, 'manual'> }
-  | { mode: 'manual'; manual: ManualProxy & { hasPassword: boolean } };
+export interface AppProxyConfig {
+  mode: AppProxyMode;
+  /** The last manual proxy, which only the mode "manual" uses. */
+  manual?: ManualProxy & { hasPassword: boolean };
+}
 
 export interface AppProxyInput {
   mode: AppProxyMode;

@@ -83,10 +83,7 @@ test('keeps a password only for the proxy and username it was entered for, acros
   expect(JSON.stringify(await network.getAppProxyConfig())).not.toContain('secret');
   expect(await readFile(join(dataDir, 'app-proxy.json'), 'utf8')).not.toContain('secret');
 
-  const stored = async () => {
-    const config = await network.getAppProxyConfig();
-    return config.mode === 'manual' && config.manual.hasPassword;
-  };
+  const stored = async () => (await network.getAppProxyConfig()).manual?.hasPassword;
   expect(await stored()).toBe(true);
   await network.setAppProxyConfig(manual({ username: 'other' }));
   expect([await stored(), secrets.size]).toEqual([false, 0]);
@@ -94,6 +91,19 @@ test('keeps a password only for the proxy and username it was entered for, acros
   expect((await fetchThrough(network)).text).toBe('reached');
   await network.setAppProxyConfig(manual({ address: 'other.test:80', username: 'lin' }));
   expect([await stored(), secrets.size]).toEqual([false, 0]);
+});
+
+test('another mode keeps the manual proxy with its login, but does not use it', async () => {
+  proxy.access = { username: 'lin', password: 'secret' };
+  let network = await open();
+  await network.setAppProxyConfig(manual({ username: 'lin', password: 'secret', noProxy: 'near.test' }));
+  const { manual: kept } = await network.getAppProxyConfig();
+  await network.setAppProxyConfig({ mode: 'none' });
+  network = await open();
+  expect(await network.getAppProxyConfig()).toEqual({ mode: 'none', manual: kept });
+  expect([await network.resolveProxyUrl(url), await network.readManualProxyAuth()]).toEqual([undefined, undefined]);
+  await network.setAppProxyConfig(manual({ username: 'lin', noProxy: 'near.test' }));
+  expect((await fetchThrough(network)).text).toBe('reached');
 });
 
 test('a password is not sent to a proxy that another program has entered', async () => {

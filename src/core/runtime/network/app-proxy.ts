@@ -35,7 +35,10 @@ const RECONNECT_MS = 500;
 /** Placeholder host for looking up the system proxy on behalf of the agent's processes. */
 const PLACEHOLDER_HOST = 'www.example.com';
 
-type AppProxySettings = { mode: Exclude<AppProxyMode, 'manual'> } | { mode: 'manual'; manual: ManualProxy };
+/** Another mode keeps the manual proxy, for users who need it only at the office. */
+type AppProxySettings =
+  | { mode: Exclude<AppProxyMode, 'manual'>; manual?: ManualProxy }
+  | { mode: 'manual'; manual: ManualProxy };
 
 const FORMAT = { initial: (): AppProxySettings => ({ mode: 'auto' }), parse: parseSettings };
 
@@ -84,7 +87,7 @@ export class AppProxy implements NetworkRoutes {
   #apply(): void {
     this.#settings = this.#file.state;
     const settings = this.#settings;
-    if (settings.mode === 'manual' && settings.manual.username) {
+    if (settings.manual?.username) {
       this.#passwordLoaded = this.#readPassword(ownerOf(settings));
     }
   }
@@ -105,9 +108,8 @@ export class AppProxy implements NetworkRoutes {
 
   async getAppProxyConfig(): Promise<AppProxyConfig> {
     await this.#passwordLoaded;
-    const settings = this.#settings;
-    if (settings.mode !== 'manual') return { mode: settings.mode };
-    return { mode: 'manual', manual: { ...settings.manual, hasPassword: this.#password !== '' } };
+    const { mode, manual } = this.#settings;
+    return { mode, ...(manual && { manual: { ...manual, hasPassword: this.#password !== '' } }) };
   }
 
   /** For connections that stay open: calls the listener after each change of the setting. */
@@ -132,9 +134,9 @@ export class AppProxy implements NetworkRoutes {
 
   /** Values that must be masked in logs. */
   collectSecretValuesForLogGuard(): string[] {
-    const settings = this.#settings;
-    if (settings.mode !== 'manual' || !this.#password) return this.#logins.passwords;
-    const url = buildManualProxyUrl(settings.manual, this.#password);
+    const { manual } = this.#settings;
+    if (!manual || !this.#password) return this.#logins.passwords;
+    const url = buildManualProxyUrl(manual, this.#password);
     return [...this.#logins.passwords, `:${encodeURIComponent(this.#password)}@`, url];
   }
 
@@ -253,7 +255,8 @@ export class AppProxy implements NetworkRoutes {
   #check(input: AppProxyInput): { settings: AppProxySettings; password: string } {
     const { mode, manual } = input;
     if (!APP_PROXY_MODES.includes(mode)) throw new Error(`非法代理模式: ${mode}`);
-    if (mode !== 'manual') return { settings: { mode }, password: '' };
+    if (mode !== 'manual')
+      return { settings: defined({ mode, manual: this.#settings.manual }), password: this.#password };
     const address = parseManualProxyAddress(manual?.address ?? '');
     const { host, port } = address;
     const username = manual?.username?.trim() || address.username;
@@ -372,19 +375,24 @@ export class AppProxy implements NetworkRoutes {
   }
 }
 
-function ownerOf(settings: AppProxySettings): string {
-  if (settings.mode !== 'manual') return '';
-  const { host, port, username = '' } = settings.manual;
+function ownerOf({ manual }: AppProxySettings): string {
+  if (!manual) return '';
+  const { host, port, username = '' } = manual;
   return `${username}@${host}:${port}`;
 }
 
 /** Returns undefined for invalid or incomplete settings. */
 function parseSettings(value: unknown): AppProxySettings | undefined {
-  const { mode, manual } = fieldsOf(value);
-  if (mode === 'auto' || mode === 'system' || mode === 'none') return { mode };
-  const { port, ...texts } = fieldsOf(manual);
+  const { mode, manual: stored } = fieldsOf(value);
+  const manual = parseManualProxy(stored);
+  if (mode === 'auto' || mode === 'system' || mode === 'none') return defined({ mode, manual });
+  return mode === 'manual' && manual ? { mode, manual } : undefined;
+}
+
+function parseManualProxy(value: unknown): ManualProxy | undefined {
+  const { port, ...texts } = fieldsOf(value);
   const host = textOf(texts.host);
-  if (mode !== 'manual' || !host || !isPort(port)) return undefined;
+  if (!host || !isPort(port)) return undefined;
   const server = { host, port, username: textOf(texts.username), noProxy: textOf(texts.noProxy) };
-  return { mode, manual: defined(server satisfies EveryField<ManualProxy>) };
+  return defined(server satisfies EveryField<ManualProxy>);
 }
