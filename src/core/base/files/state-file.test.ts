@@ -52,9 +52,20 @@ afterEach(async () => {
   await fs.rm(dir, { recursive: true });
 });
 
-test('a byte-order mark, as some editors write it, is no damage', async () => {
-  await fs.writeFile(path, '\uFEFF{"a":1}');
-  expect(await file.read()).toEqual({ a: 1 });
+test.each(['utf8', 'utf16le'] as const)(
+  'a byte-order mark of %s, as some editors write it, is no damage',
+  async (code) => {
+    await fs.writeFile(path, '\uFEFF{"a":1}', code);
+    expect(await file.read()).toEqual({ a: 1 });
+  },
+);
+
+test('a damaged file can leave another state than a missing one, also for later starts', async () => {
+  const switches = { ...format, damaged: () => ({ isOn: 0 }) };
+  const start = () => new StateFile(path, switches).read();
+  expect(await start()).toEqual({});
+  await fs.writeFile(path, '{');
+  expect([await start(), await start()]).toEqual([{ isOn: 0 }, { isOn: 0 }]);
 });
 
 test('what was noted while the file could not be read is added to its content later', async () => {

@@ -12,6 +12,8 @@ const operations = new KeyedQueue();
 export interface StateFormat<T> {
   /** Returns the state for a missing or damaged file. */
   initial(): T;
+  /** Returns another state for a damaged file, which may have had switches off that are on by default. */
+  damaged?(): T;
   /** Returns undefined for content that isn't valid. Such a file is set aside. */
   parse(json: unknown): T | undefined;
   /** Returns the JSON values of a file that is too large to be parsed in one go. */
@@ -175,15 +177,27 @@ export class StateFile<T> {
       throw error;
     });
     if (content === undefined) return undefined;
-    const { parse, decode } = this.#format;
-    const json = decode ? await decode(content) : parseJson(content.toString());
+    const { parse, decode, damaged } = this.#format;
+    const json = decode ? await decode(content) : parseJson(textOfFile(content));
     const state = json === undefined ? undefined : parse(json);
     if (state !== undefined) return state;
     const { log, onDamaged } = this.#options;
     const aside = await setAside(this.path);
     log?.warn(`损坏的文件已移开: ${this.path} -> ${aside}`);
     onDamaged?.(aside);
-    return undefined;
+    return damaged && this.#replaceDamaged(damaged());
+  }
+
+  /** Written at once, because the file would count as missing at the next start. */
+  async #replaceDamaged(state: T): Promise<T | undefined> {
+    this.#notes.unshift(() => state);
+    try {
+      await this.#write(state, 1);
+      return state;
+    } catch {
+      this.#writeAfter(this.#options.retryMs ?? RETRY_MS);
+      return undefined;
+    }
   }
 
   /** Writes a state that includes the given number of notes. */
@@ -210,6 +224,11 @@ export class StateFile<T> {
       ? new ZarnError(failureText(cause), code, { cause })
       : new ZarnError(text, 'FILE_IN_USE', { cause });
   }
+}
+
+/** Windows PowerShell writes UTF-16. */
+function textOfFile(content: Buffer): string {
+  return content.toString(content[0] === 0xff && content[1] === 0xfe ? 'utf16le' : 'utf8');
 }
 
 function replay<T>(notes: StateEdit<T>[], state: T): T {

@@ -83,6 +83,12 @@ test.each([
   expect(isWindowState(value)).toBe(expected);
 });
 
+test('a damaged file is no consent', async () => {
+  await mkdir(join(dataDir, 'a'), { recursive: true });
+  await writeFile(join(dataDir, 'a', 'ui-prefs.json'), '{"telemetryEnabled": false,}');
+  expect(await (await openFor('a')).getTelemetryEnabled()).toBe(false);
+});
+
 test.each(['', 'a'])('an unreadable file in "%s" reads as no preferences, but not as consent', async (folder) => {
   const first = await openFor('a');
   await first.setTelemetryEnabled(false);

@@ -22,6 +22,7 @@ interface UiPrefsFile extends UserPrefs {
 }
 
 const FORMAT = { initial: (): UiPrefsFile => ({}), parse: parsePrefs };
+const USER_FORMAT = { ...FORMAT, damaged: (): UiPrefsFile => ({ telemetryEnabled: false }) };
 
 /** UI preferences: the window's for this computer, the others for the signed-in user. */
 export class UiPrefs implements UserArea {
@@ -35,7 +36,7 @@ export class UiPrefs implements UserArea {
   }
 
   async enter({ root }: UserScope): Promise<void> {
-    this.#user = this.#fileIn(root);
+    this.#user = this.#fileIn(root, USER_FORMAT);
     await this.#userPrefs().catch(() => undefined);
   }
 
@@ -98,9 +99,9 @@ export class UiPrefs implements UserArea {
     return user.read();
   }
 
-  #fileIn(folder: string): StateFile<UiPrefsFile> {
+  #fileIn(folder: string, format = FORMAT): StateFile<UiPrefsFile> {
     const texts = { readFailure: '界面偏好读取失败', writeFailure: '界面偏好保存失败' };
-    return new StateFile(join(folder, 'ui-prefs.json'), FORMAT, { log: this.#log, ...texts });
+    return new StateFile(join(folder, 'ui-prefs.json'), format, { log: this.#log, ...texts });
   }
 
   #note(change: UserPrefs): void {

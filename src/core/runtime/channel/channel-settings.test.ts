@@ -74,6 +74,15 @@ test("the next user has settings of their own, and none of the former user's app
   expect([channel.getAllowMobileConnect(), channel.getKeepAwake()]).toEqual([false, true]);
 });
 
+test('after its file was damaged, the phone has no access until the user allows it', async () => {
+  await channel.setAllowMobileConnect(false);
+  await writeFile(file, `${await readFile(file, 'utf8')},`);
+  channel = await open();
+  expect(channel.getAllowMobileConnect()).toBe(false);
+  await channel.setAllowMobileConnect(true);
+  expect((await open()).getAllowMobileConnect()).toBe(true);
+});
+
 test("a file that can't be read at the start keeps the user's choices", async () => {
   await channel.setAllowMobileConnect(false);
   await channel.setPelvoChannel({ enabled: false, uid: '42' });

@@ -33,7 +33,12 @@ export interface ChannelSettingsDeps extends UserSettingsDeps {
   defaultAddresses: string[];
 }
 
-const KIND = { name: 'cloud-relay.json', service: PHONE_SERVICE, accounts: [PHONE_ACCOUNT] };
+const KIND = {
+  name: 'cloud-relay.json',
+  service: PHONE_SERVICE,
+  accounts: [PHONE_ACCOUNT],
+  damaged: { allowMobileConnect: false },
+};
 const DEFAULTS: RelaySettings = { enabled: false };
 
 /** The signed-in user's settings for connecting to their phone and the cloud. Without a user, the defaults apply. */

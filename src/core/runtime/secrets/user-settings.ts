@@ -23,6 +23,8 @@ export interface SettingsKind {
   name: string;
   service: string;
   accounts: readonly string[];
+  /** What the file contains after it was damaged, if something must not be on by default then. */
+  damaged?: Fields;
 }
 
 /** Where one user's settings are. */
@@ -41,7 +43,7 @@ export interface UserSettings {
 export async function openUserSettings(
   { dataDir, secrets: shared, userSecrets, log }: UserSettingsDeps,
   userRoot: string,
-  { name, service, accounts }: SettingsKind,
+  { name, service, accounts, damaged }: SettingsKind,
 ): Promise<UserSettings> {
   const former = join(dataDir, name);
   const own = join(userRoot, name);
@@ -63,7 +65,9 @@ export async function openUserSettings(
 
   const path = (await takeOver()) ? own : former;
   // If the file can't be read now, this is done at a later sign-in.
-  await new StateFile(path, FORMAT).change(withoutSecrets).catch(() => undefined);
+  await new StateFile(path, { ...FORMAT, damaged: damaged && (() => damaged) }, { log })
+    .change(withoutSecrets)
+    .catch(() => undefined);
   return {
     path,
     secrets: userSecrets(userRoot),

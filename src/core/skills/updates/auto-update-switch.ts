@@ -4,6 +4,7 @@ import { isFields } from '#shared/lib/fields';
 
 const FORMAT = {
   initial: () => ({ enabled: true }),
+  damaged: () => ({ enabled: false }),
   parse: (json: unknown) => (isFields(json) ? { enabled: json.enabled !== false } : undefined),
   serialize: (state: { enabled: boolean }) => JSON.stringify(state),
 };
