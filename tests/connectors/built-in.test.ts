@@ -42,6 +42,11 @@ const skillCards = () => page.getByRole('list', { name: '已安装的技能' }).
 test('built-in connectors are connected in the market, called by the agent and unbound', async () => {
   const github = await connect('GitHub');
   await expect.poll(() => read('clipboard'), { timeout: 30_000 }).toBe('ABCD-1234');
+  await page.reload();
+  await github.getByText('请在打开的页面中输入授权码 ABCD-1234').waitFor();
+  await github.getByRole('button', { name: 'GitHub', exact: true }).click();
+  await page.getByRole('dialog').getByRole('button', { name: '打开授权页面' }).waitFor();
+  await page.keyboard.press('Escape');
   // Its skill is already there, but of no use yet.
   expect(await skillIds()).toContain('github-cli');
   await page.evaluate(() => (location.hash = '#/skills/installed'));

@@ -1,7 +1,12 @@
 import type { NavigateFunction } from 'react-router-dom';
 import type { ConnectorDefinition, ConnectorState } from '#shared/connectors/connectors';
 import { ORVASH_PAGE, reportClick } from '../analytics/index.ts';
-import { type ConnectorPhase, isConnectorConnected } from '../store/connectors/directory-store.ts';
+import {
+  type ConnectorPhase,
+  connectorPhase,
+  isConnectorBusy,
+  isConnectorConnected,
+} from '../store/connectors/directory-store.ts';
 import { getConnectorDirectoryGeneration, useAppStore, useComposerConnectors } from '../store/index.ts';
 import type { Connectors } from './use-connectors.ts';
 
@@ -13,7 +18,7 @@ export function connectLabel(state: ConnectorState | undefined): string {
 }
 
 /** Empty while nothing runs. */
-export function progressText(phase: ConnectorPhase = 'idle'): string {
+export function progressText(phase: ConnectorPhase): string {
   return PHASE_TEXTS[phase];
 }
 
@@ -40,7 +45,7 @@ export function tryConnectorExample(
 ): void {
   reportClick(ORVASH_PAGE.connectorDetail, { aid: 'try', text: name, cid: id, ext_info: prompt });
   if (!isConnectorConnected(conn.states[id])) {
-    if (!progressText(conn.phase[id])) void enableAndConnect(id, conn);
+    if (!isConnectorBusy(connectorPhase(conn, id))) void enableAndConnect(id, conn);
     return;
   }
   const { beginNewConversation, setComposerPrefill } = useAppStore.getState();

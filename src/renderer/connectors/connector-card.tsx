@@ -1,6 +1,6 @@
 import { useState } from 'react';
 import type { ConnectorDefinition, ConnectorState } from '#shared/connectors/connectors';
-import { isConnectorConnected } from '../store/connectors/directory-store.ts';
+import { authorizationHint, connectorPhase, isConnectorConnected } from '../store/connectors/directory-store.ts';
 import { useAnnouncement } from '../ui/announce.ts';
 import { Button } from '../ui/button.tsx';
 import { Card } from '../ui/page/card-grid.tsx';
@@ -23,7 +23,8 @@ export function ConnectorCard({ def, conn, showToggle, onOpen }: ConnectorCardPr
   const { id, name } = def;
   const state = conn.states[id];
   const error = conn.error[id];
-  const progress = progressText(conn.phase[id]);
+  const phase = connectorPhase(conn, id);
+  const progress = authorizationHint(state) ?? progressText(phase);
   const [hasBegun, setBegun] = useState(false);
   if (progress && !hasBegun) setBegun(true);
   const outcome = hasBegun && !error && isConnectorConnected(state) && '已连接';
@@ -34,7 +35,7 @@ export function ConnectorCard({ def, conn, showToggle, onOpen }: ConnectorCardPr
       return (
         <>
           <Spinner />
-          {conn.phase[id] !== 'unbinding' && conn.canCancel(id) && (
+          {phase !== 'unbinding' && conn.canCancel(id) && (
             <Button small onClick={() => void conn.cancel(id)}>
               取消
             </Button>

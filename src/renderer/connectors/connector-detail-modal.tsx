@@ -1,7 +1,7 @@
 import { useEffect } from 'react';
 import type { ConnectorDefinition } from '#shared/connectors/connectors';
 import { ORVASH_PAGE, useOverlayPage } from '../analytics/index.ts';
-import { isConnectorConnected } from '../store/connectors/directory-store.ts';
+import { authorizationHint, connectorPhase, isConnectorConnected } from '../store/connectors/directory-store.ts';
 import { openInBrowser } from '../store/open-in-browser.ts';
 import { Button } from '../ui/button.tsx';
 import { ConfirmModal } from '../ui/confirm-modal.tsx';
@@ -23,7 +23,7 @@ interface ConnectorDetailModalProps {
 export function ConnectorDetailModal({ def, conn, onClose, onTryExample }: ConnectorDetailModalProps) {
   const { id, name, examples = [] } = def;
   const state = conn.states[id];
-  const phase = conn.phase[id];
+  const phase = connectorPhase(conn, id);
   const progress = progressText(phase);
   const authorizationUrl = state?.authorizationUrl;
   const update = conn.update[id];
@@ -89,7 +89,7 @@ export function ConnectorDetailModal({ def, conn, onClose, onTryExample }: Conne
       )}
       {phase === 'logging-in' && (def.loginHint || authorizationUrl) && (
         <div className={styles.notice} role="status">
-          {def.loginHint || '请在浏览器中完成授权'}
+          {authorizationHint(state) ?? (def.loginHint || '请在浏览器中完成授权')}
           {authorizationUrl && (
             <Button small onClick={() => openInBrowser(authorizationUrl)}>
               打开授权页面

@@ -18,5 +18,6 @@ it('says where a replaced skill is, and that the new one is as switched off as i
   expect(installNotice([result('纪要', false), result('周报', true, true), result('合同', true)], listed)).toBe(
     '「纪要」已安装；「周报」「合同」已更新，替换了原来的同名技能，旧版可到回收站查找；「周报」仍是关闭的',
   );
-  expect(installNotice([result('纪要', false)])).toBe('「纪要」已安装');
+  const many = ['一', '二', '三', '四'].map((name) => result(name, false));
+  expect(installNotice(many)).toBe('「一」「二」「三」等 4 个技能已安装');
 });

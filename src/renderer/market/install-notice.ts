@@ -1,6 +1,11 @@
 import type { LocalSkillInstallResult, SkillRecord } from '#shared/skills/skills';
 
-const namesOf = (skills: { name: string }[]) => skills.map(({ name }) => `「${name}」`).join('');
+const MAX_NAMES = 3;
+
+function namesOf(skills: { name: string }[]): string {
+  const names = skills.slice(0, MAX_NAMES).map(({ name }) => `「${name}」`);
+  return names.join('') + (skills.length > MAX_NAMES ? `等 ${skills.length} 个技能` : '');
+}
 
 /** Tells what an install from disk has added and replaced. `listed` are the skills that are installed now. */
 export function installNotice(installed: LocalSkillInstallResult[], listed: readonly SkillRecord[] = []): string {

@@ -6,8 +6,8 @@ import { readStored, writeStored } from '../store/page-storage.ts';
 
 const MARKET_SNAPSHOT_KEY = 'zarn.market-snapshot';
 /**
- * The titles of installed skills by name, if they differ from what the market would say: those of connectors' skills and
- * of the user's own. Stored, because the questions of earlier tasks name skills too.
+ * The titles of installed skills by name. Stored, because the questions of earlier tasks name skills too, and the stored
+ * market may lack them.
  */
 export const SKILL_TITLES_KEY = 'zarn.connector-skill-titles';
 
@@ -52,23 +52,22 @@ function listedSkill(name: string): MarketSkill | undefined {
 }
 
 const notedTitles = () => fieldsOf(readStored(localStorage, SKILL_TITLES_KEY));
-const listedTitle = (name: string) => listedSkill(name)?.name.trim() || BUILTIN_TITLES.get(name) || name;
+const listedTitle = (name: string) => listedSkill(name)?.name.trim() || BUILTIN_TITLES.get(name);
 
 /** Remembers what each installed skill is called. `connectorTitles` are by connector id. */
 export function noteSkillTitles(skills: SkillRecord[], connectorTitles: ReadonlyMap<string, string>): void {
   const noted = notedTitles();
   const titles = { ...noted };
   for (const { id, name, source, connectorId = '' } of skills) {
-    const title = source === 'local' ? (connectorTitles.get(connectorId) ?? name) : listedTitle(id);
-    if (title === listedTitle(name)) delete titles[name];
-    else titles[name] = title;
+    const ownTitle = connectorTitles.get(connectorId) ?? name;
+    titles[name] = source === 'local' ? ownTitle : (listedTitle(id) ?? textOf(noted[name]) ?? name);
   }
   if (JSON.stringify(titles) !== JSON.stringify(noted)) writeStored(localStorage, SKILL_TITLES_KEY, titles);
 }
 
 /** The title that the market or its connector gives a skill, whose own name is often just a slug. */
 export function skillDisplayOf(name: string): string {
-  return textOf(notedTitles()[name]) || listedTitle(name);
+  return textOf(notedTitles()[name]) || listedTitle(name) || name;
 }
 
 /**

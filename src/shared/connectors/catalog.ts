@@ -17,10 +17,9 @@ const definitions: ConnectorDefinition[] = [
   {
     id: 'github',
     name: 'GitHub',
-    description: '通过 GitHub CLI 查看和管理仓库、议题与拉取请求。连接时，在打开的页面中粘贴已复制的授权码。',
+    description: '通过 GitHub CLI 查看和管理仓库、议题与拉取请求。连接时，在打开的页面中输入授权码。',
     examples: ['列出分配给我的议题', '总结这个仓库最近合并的拉取请求'],
     skillName: 'gh',
-    loginHint: '授权码已复制到剪贴板，请在打开的 GitHub 页面中粘贴。',
     unbindHint: '解绑会退出本机的 GitHub CLI 登录。',
   },
 ];
@@ -41,7 +40,11 @@ const specs = new Map<string, ConnectorRuntimeSpec>([
       },
       loginKind: 'github-device',
       loginTimeoutMs: 600_000,
-      unbind: { kind: 'cli-logout', args: ['auth', 'logout', '--hostname', 'github.com'] },
+      unbind: {
+        kind: 'cli-logout',
+        args: ['auth', 'logout', '--hostname', 'github.com'],
+        accountOption: '--user',
+      },
     },
   ],
 ]);

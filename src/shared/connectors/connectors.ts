@@ -25,6 +25,8 @@ export interface ConnectorState {
   warning?: string;
   /** Built-in connectors only: the page on which a running sign-in waits. */
   authorizationUrl?: string;
+  /** What the user has to enter on that page. */
+  authorizationCode?: string;
   /** Built-in connectors only: false while a local prerequisite is missing. */
   prereqReady?: boolean;
   userName?: string;

@@ -22,6 +22,13 @@ interface BridgeSettings {
   [setting: string]: unknown;
 }
 
+export interface CliLogout {
+  kind: 'cli-logout';
+  args: string[];
+  /** For tools that know several accounts and then sign out only one that is named. */
+  accountOption?: string;
+}
+
 /** How a built-in connector's tool is installed and run. Paths are written with "/". */
 export interface ConnectorRuntimeSpec {
   id: string;
@@ -82,7 +89,7 @@ export interface ConnectorRuntimeSpec {
   loginUrlExtraction?: boolean;
   /** Where the tool keeps its sign-in, relative to the home folder. Unbinding deletes these files. */
   credentialFiles?: string[];
-  unbind: { kind: 'cli-logout'; args: string[] } | { kind: 'local-cleanup'; removeInstall?: boolean };
+  unbind: CliLogout | { kind: 'local-cleanup'; removeInstall?: boolean };
 }
 
 /** Whether the name is one of the connector's skills. A user's own skill may match by its prefix. */

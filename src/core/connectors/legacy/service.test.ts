@@ -193,6 +193,32 @@ test('the sign-in of another user counts as none, and ends before a new one', as
   expect(await service.getState('lark')).toMatchObject({ bound: false });
 });
 
+test('a tool with several accounts signs out each by its name, and keeps its skills while it refuses', async () => {
+  define({
+    skillDirs: ['a'],
+    unbind: { kind: 'cli-logout', args: ['logout'], accountOption: '--user' },
+    statusProbe: { args: ['status'], expect: { type: 'stdout-includes', text: 'in' }, userNamePattern: 'in (.+)' },
+  });
+  let accounts = ['work', 'private', 'third'];
+  let isLocked = true;
+  const { service, dir, platform, skills } = createTestService({
+    commandRunner: async (_program, [command, , name]) => {
+      if (command === 'status') return { code: 0, stdout: accounts[0] ? `in ${accounts[0]}` : '', stderr: '' };
+      const isRefused = isLocked || (accounts.length > 1 && !name);
+      if (!isRefused) accounts = accounts.filter((account) => account !== (name ?? accounts[0]));
+      return { code: Number(isRefused), stdout: '', stderr: '' };
+    },
+  });
+  for (const file of [platform.executable('lark'), 'skills/a/SKILL.md'])
+    put(join(dir, 'resources/connectors/lark', file));
+  await service.install('lark');
+  await expect(service.unbind('lark')).rejects.toThrow('云雀解绑后仍检测到绑定');
+  expect(skills()).toEqual(['a']);
+  isLocked = false;
+  expect(await service.unbind('lark')).toMatchObject({ bound: false });
+  expect(skills()).toEqual([]);
+});
+
 test('the switch shows in the list until the connector is connected again', async () => {
   const { service } = setUp([]);
   define({ statusProbe: { args: [], expect: { type: 'exit-zero' } } });

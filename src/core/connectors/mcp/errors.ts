@@ -56,12 +56,20 @@ export function explainedError(code: McpErrorCode, reason: string | undefined, d
   return mcpError(code, details, reason ? `${MESSAGES[code]}：${reason.slice(0, MAX_REASON_LENGTH)}` : undefined);
 }
 
+const refusals = new WeakSet<object>();
+
+/** Throws an error that came up because the service had refused the call, so that nothing was done. */
+export function failRefused(error: unknown): never {
+  refusals.add(Object(error));
+  throw error;
+}
+
 /**
  * The error of a tool call that was sent. The service may have done what it was asked for, such as sending a message,
  * and a model that reads "try again" would do it twice.
  */
 export function sentCallError(error: unknown): unknown {
-  if (!(error instanceof ConnectorMcpError) || isUnsent(error.cause)) return error;
+  if (!(error instanceof ConnectorMcpError) || isUnsent(error.cause) || refusals.has(error)) return error;
   const { status = 0 } = error;
   const code = error.code as McpErrorCode;
   if (!UNCONFIRMED_CODES.has(code) && status < 500) return error;

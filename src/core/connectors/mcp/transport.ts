@@ -1,6 +1,6 @@
 import { fieldsOf, isFields, textOf } from '#shared/lib/fields';
 import { readBody } from './body.ts';
-import { type McpErrorCode, explainedError, fail } from './errors.ts';
+import { type McpErrorCode, explainedError, fail, failRefused } from './errors.ts';
 import { type FetchSafe, createFetchSafe, discard } from './http.ts';
 import { Authorizer } from './oauth/authorizer.ts';
 import { type McpSettings, secret } from './settings.ts';
@@ -47,7 +47,8 @@ export class Transport {
       const { status, headers } = response;
       discard(response);
       if (status === 401 && this.#authorizer && retry) {
-        await this.#authorizer.authorize(headers.get('www-authenticate') ?? '', signal, interactive);
+        const challenge = headers.get('www-authenticate') ?? '';
+        await this.#authorizer.authorize(challenge, signal, interactive).catch(failRefused);
         return this.request(method, params, signal, { retry: false });
       }
       // A late 404 for an earlier session says nothing about the current one.

@@ -256,12 +256,14 @@ describe('a local install', () => {
 
   test('installs every skill of a pack, or none if one is not valid', async () => {
     const { skillsDir, add } = setUp();
-    const pack = { '技能包/leave/SKILL.md': skillText('请假'), '技能包/travel/SKILL.md': skillText('差旅') };
+    // The folder of a skill can have further ones as examples.
+    const example = { '技能包/leave/examples/SKILL.md': skillText('示例') };
+    const pack = { '技能包/leave/SKILL.md': skillText('请假'), '技能包/more/travel/SKILL.md': skillText('差旅') };
     await expect(add('技能包.zip', { ...pack, '技能包/buy/SKILL.md': '# 采购' })).rejects.toThrow(
       'buy：SKILL.md 校验失败',
     );
     expect(existsSync(skillsDir)).toBe(false);
-    const installed = await add('技能包.zip', pack);
+    const installed = await add('技能包.zip', { ...pack, ...example });
     expect(installed.map(({ slug, name }) => `${slug} ${name}`).sort()).toEqual(['leave 请假', 'travel 差旅']);
   });
 

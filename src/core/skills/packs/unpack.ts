@@ -36,18 +36,17 @@ export async function extractSkillZip(zipFile: string, workDir: string): Promise
 
 const MAX_ROOT_DEPTH = 3;
 
-/** Returns the folders with a "SKILL.md" on the shallowest level that has any. */
+/** Returns the folders with a "SKILL.md", the shallowest first. Folders inside them aren't searched. */
 export async function findSkillRoots(dir: string): Promise<string[]> {
+  const roots: string[] = [];
   let level = [dir];
   for (let depth = 0; depth <= MAX_ROOT_DEPTH; depth += 1) {
-    const roots: string[] = [];
     const next: string[] = [];
     for (const folder of level) {
       if (await looksLikeSkillDir(folder)) roots.push(folder);
       else for (const name of await visibleFolders(folder)) next.push(join(folder, name));
     }
-    if (roots.length > 0) return roots;
     level = next;
   }
-  return [];
+  return roots;
 }

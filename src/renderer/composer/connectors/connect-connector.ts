@@ -2,7 +2,7 @@ import type { NavigateFunction } from 'react-router-dom';
 import type { ConnectorDefinition, ConnectorState } from '#shared/connectors/connectors';
 import { errorCode, errorMessage } from '#shared/lib/errors';
 import { zarn } from '../../bridge/zarn.ts';
-import { isConnectorBusy } from '../../store/connectors/directory-store.ts';
+import { connectorPhase, isConnectorBusy } from '../../store/connectors/directory-store.ts';
 import { getConnectorDirectoryGeneration, showToast, useConnectorDirectoryStore } from '../../store/index.ts';
 
 const directory = useConnectorDirectoryStore.getState;
@@ -23,8 +23,8 @@ export async function refreshConnectors(): Promise<void> {
 
 /** Connects from the composer. A connector that needs a prompt is handed over to the connectors page. */
 export async function connectConnector({ id, name }: ConnectorDefinition, navigate: NavigateFunction): Promise<void> {
-  const { user, phase, setPhase } = directory();
-  if (!user || isConnectorBusy(phase[id])) return;
+  const { user, setPhase } = directory();
+  if (!user || isConnectorBusy(connectorPhase(directory(), id))) return;
   const generation = getConnectorDirectoryGeneration();
   const isCurrent = () => generation === getConnectorDirectoryGeneration();
   const storeState = (state: ConnectorState) => directory().updateStates((states) => ({ ...states, [id]: state }));

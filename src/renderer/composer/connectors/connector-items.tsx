@@ -3,7 +3,13 @@ import { useEffect } from 'react';
 import { useNavigate } from 'react-router-dom';
 import type { ConnectorDefinition } from '#shared/connectors/connectors';
 import { connectorMenuDefinitions } from '#shared/connectors/lists';
-import { isConnectorBusy, isConnectorConnected } from '../../store/connectors/directory-store.ts';
+import { zarn } from '../../bridge/zarn.ts';
+import {
+  authorizationHint,
+  connectorPhase,
+  isConnectorBusy,
+  isConnectorConnected,
+} from '../../store/connectors/directory-store.ts';
 import { useComposerConnectors, useConnectorDirectoryStore } from '../../store/index.ts';
 import { MenuItem, MenuSeparator } from '../../ui/menu.tsx';
 import { Spinner } from '../../ui/spinner.tsx';
@@ -16,13 +22,15 @@ export function ConnectorItems() {
   const { selectedIds, toggle, clear } = useComposerConnectors();
   const navigate = useNavigate();
   useEffect(() => void Promise.all([refresh(), refreshConnectors()]), [refresh]);
+  useEffect(() => zarn.connectors.onChanged(() => void refreshConnectors()), []);
   const listed = connectorMenuDefinitions(states, directory, definitions);
 
   function item(def: ConnectorDefinition) {
     const { id, name, icon } = def;
     const isConnected = isConnectorConnected(states[id]);
-    const isBusy = isConnectorBusy(phase[id]);
-    const progress = phase[id] === 'unbinding' ? '正在解绑…' : '正在连接…';
+    const present = connectorPhase({ phase, states }, id);
+    const isBusy = isConnectorBusy(present);
+    const progress = present === 'unbinding' ? '正在解绑…' : (authorizationHint(states[id]) ?? '正在连接…');
     const signInOffer = states[id]?.needsNewSignIn ? '点击重新登录' : '点击连接';
     const offer = states[id]?.bound ? '已禁用，点击启用' : signInOffer;
     return (

@@ -62,6 +62,19 @@ export function isConnectorConnected(state: ConnectorState | undefined): boolean
   return !!state?.installed && state.bound && !state.disabled;
 }
 
+/** A sign-in that waits for the user may have begun before the window was reloaded. */
+export function connectorPhase(
+  { phase, states }: Pick<ConnectorDirectoryState, 'phase' | 'states'>,
+  id: string,
+): ConnectorPhase {
+  return states[id]?.authorizationUrl ? 'logging-in' : (phase[id] ?? 'idle');
+}
+
+/** What a running sign-in asks the user to do, if that is known. */
+export function authorizationHint(state: ConnectorState | undefined): string | undefined {
+  return state?.authorizationCode && `请在打开的页面中输入授权码 ${state.authorizationCode}`;
+}
+
 export function isConnectorBusy(phase: ConnectorPhase = 'idle'): boolean {
   return phase !== 'idle';
 }

@@ -17,6 +17,8 @@ export interface DeviceFlowInputs {
   poster(url: string, fields: Record<string, string>): Promise<{ status: number; text: string }>;
   openUrl(url: string): unknown;
   writeClipboard?(text: string): unknown;
+  /** The clipboard isn't enough: a password that the user copies for the page replaces the code. */
+  showCode?(code: string, page: string): void;
   timeoutMs?: number;
   signal?: AbortSignal;
   log?(line: string): void;
@@ -34,6 +36,7 @@ export async function runGithubDeviceFlow(inputs: DeviceFlowInputs): Promise<str
   );
   if (!device_code || !userCode || !page) refuse('GitHub 设备授权码响应缺少必要字段');
   inputs.log?.(`[github-oauth] 设备码已获取，授权页 ${page}，授权码 ${userCode}`);
+  inputs.showCode?.(userCode, page);
   const openPage = async () => inputs.openUrl(page);
   const copyCode = async () => inputs.writeClipboard?.(userCode);
   // The sign-in goes on even if one of them fails.

@@ -3,7 +3,7 @@ import { rm } from 'node:fs/promises';
 import { formatError, removePath } from '#core/base';
 import { resolveDovrinSkillsDir } from '#core/skills';
 import type { ConnectorDefinition, ConnectorState } from '#shared/connectors/connectors';
-import type { ConnectorRuntimeSpec } from '#shared/connectors/runtime-spec';
+import type { CliLogout, ConnectorRuntimeSpec } from '#shared/connectors/runtime-spec';
 import { refuse } from '../../errors.ts';
 import { bridgeSettings, resolveInvocation, runCli } from '../cli.ts';
 import type { ServiceContext } from '../context.ts';
@@ -22,10 +22,12 @@ export async function runUnbind(context: ServiceContext, { id, name }: Connector
   const { unbind } = spec;
   const { log, userRoot } = context;
   if (unbind.kind === 'cli-logout') {
-    if (resolveInvocation(context, spec)) await logOut(context, spec, name, unbind.args);
+    if (resolveInvocation(context, spec)) await logOut(context, spec, name, unbind);
     else await skipLogout(context, spec, name);
   }
   await cleanupLocalCredentials(context, spec);
+  // Checked before the skills go, because the agent needs them while the tool is signed in.
+  const signedOut = unbind.kind === 'cli-logout' && (await readUnboundState(context, spec, name));
 
   const skillsDir = resolveDovrinSkillsDir(userRoot);
   await tombstoneOwnedSkills(context, spec, userRoot);
@@ -36,16 +38,31 @@ export async function runUnbind(context: ServiceContext, { id, name }: Connector
     log.info(`[connector] ${id} CLI 本体已随解绑卸载`);
   }
 
-  const state = await getState(context, id);
-  if (state.bound) refuse(`${name}解绑后仍检测到绑定，请重试`);
+  const state = signedOut || (await readUnboundState(context, spec, name));
   log.info(`[connector] ${id} 已解除绑定`);
   return state;
 }
 
-async function logOut(context: ServiceContext, spec: ConnectorRuntimeSpec, name: string, args: string[]) {
+async function readUnboundState(context: ServiceContext, { id }: ConnectorRuntimeSpec, name: string) {
+  const state = await getState(context, id);
+  return state.bound ? refuse(`${name}解绑后仍检测到绑定，请重试`) : state;
+}
+
+async function logOut(
+  context: ServiceContext,
+  spec: ConnectorRuntimeSpec,
+  name: string,
+  { args, accountOption }: CliLogout,
+): Promise<void> {
   const { id } = spec;
   context.log.info(`[connector] 解除${name}绑定：${context.exeName(spec)} ${args.join(' ')}`);
-  const result = await runCli(context, spec, args, { timeoutMs: UNBIND_TIMEOUT_MS });
+  const run = (...account: string[]) => runCli(context, spec, [...args, ...account], { timeoutMs: UNBIND_TIMEOUT_MS });
+  let result = await run();
+  while (result.code !== 0 && accountOption) {
+    const { userName } = await getState(context, id);
+    if (!userName || (await run(accountOption, userName)).code !== 0) break;
+    result = await run();
+  }
   if (result.code === 0) return;
   if (id === 'weibo') {
     refuse(

@@ -84,6 +84,12 @@ test('a failing token server does not count as a refusal, so the sign-in is kept
   await expect(driver.connect()).rejects.toMatchObject({ code: 'MCP_HTTP_ERROR', status: 503 });
   replies['/token'] = json(TOKENS);
   await driver.connect();
+
+  await driver.listTools();
+  replies['tools/call'] = status(401);
+  replies['/token'] = status(503);
+  const error: unknown = await driver.callTool('echo', {}).catch((reason: unknown) => reason);
+  expect(String(error)).toContain('请求失败，请重试（MCP_HTTP_ERROR 503）');
 });
 
 test.each<[string, string, Reply]>([
