@@ -149,10 +149,10 @@ test.runIf(process.platform === 'linux')('killing a busy app leaves no processes
   expect(await page.evaluate(() => zarn.chat.listOpenTurns())).toEqual([]);
   await expect.poll(runningElsewhere, { timeout: 20_000 }).toEqual([]);
   // Only the cloud has the half answer of its turn.
-  expect(reported().map(answerText)).toContainEqual(expect.stringMatching(/第 {2}2 秒[^]*没有完成/));
+  expect(reported().map(answerText)).toContainEqual(expect.stringMatching(/第 {2}2 秒[^]*请先确认结果/));
   // The cloud hears of a scheduled run only when it has ended.
   const run = reported().filter(({ query }) => JSON.stringify(query).includes('日报'));
-  expect(run.map(answerText)).toEqual([expect.stringContaining('没有完成')]);
+  expect(run.map(answerText)).toEqual([expect.stringContaining('请先确认结果')]);
   await expect.poll(listArtifacts).toMatchObject({ ok: true, indexing: { active: false } });
   expect(await computer.log()).not.toContain('产物索引重建');
   await startTask(page, '还在吗');

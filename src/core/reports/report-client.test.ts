@@ -204,7 +204,7 @@ describe('a turn', () => {
       const ends = snapshots().sort((a, b) => Number(a.status) - Number(b.status));
       expect(ends).toMatchObject([
         { isFinal: true, status: 0, streamingText: '完整的回答' },
-        { isFinal: true, status: 1, streamingText: expect.stringContaining('没有完成') },
+        { isFinal: true, status: 1, streamingText: expect.stringContaining('请先确认结果') },
       ]);
       expect(JSON.stringify(received)).toContain('"title":"新名称"');
       expect(JSON.stringify(received)).toContain('报告.docx');
@@ -241,7 +241,7 @@ describe('a turn', () => {
     const ends = finals().sort((a, b) => Number(a.status) - Number(b.status));
     expect(ends).toMatchObject([
       { status: 0, streamingText: '等文件检查' },
-      { status: 1, streamingText: expect.stringContaining('没有完成') },
+      { status: 1, streamingText: expect.stringContaining('请先确认结果') },
       { status: 3, streamingText: '' },
     ]);
     expect(brokenOff).toEqual(['c1']);
@@ -275,7 +275,7 @@ describe('a turn', () => {
           isFinal: true,
           status: 1,
           reasoningText: '先想想',
-          streamingText: expect.stringMatching(/^说到一半\n\n.*没有完成/),
+          streamingText: expect.stringMatching(/^说到一半\n\n.*请先确认结果/),
         },
       ]);
       expect(extractSyncTopicFileBlocks(rowOf(reports()[0]!))).toMatchObject([{ name: '报告.docx' }]);

@@ -256,7 +256,7 @@ test('a question that the agent refuses during a turn of the computer ends with 
   register.begin({ id: 'own', starter: 'window', conversationId: 'pelvo_a' });
   await send(PROMPT);
   await send({ kind: 'assistant-delta', text: '上一轮任务还在进行', replace: false });
-  await send({ kind: 'assistant-done', error: '任务没有完成，请重试。' });
+  await send({ kind: 'assistant-done', error: '任务没有完成。' });
   expect(events).toContainEqual(expect.objectContaining({ type: 'error', error: '上一轮任务还在进行' }));
 });
 

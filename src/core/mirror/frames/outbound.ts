@@ -12,7 +12,7 @@ import { firstId } from './parts.ts';
 import type { CardSignal, MobileMirrorSignal, MobileTurn, SignalOf } from './signals.ts';
 
 const END_STATES = ['completed', 'canceled'];
-const FAILED_NOTICE = '任务没有完成，请重试。';
+const FAILED_NOTICE = '任务没有完成，请先确认结果，再决定是否重新发送。';
 
 /** Returns what a frame from the agent to the phone means for the desktop, in order. */
 export function extractOutboundAgentMirror(frame: Fields, result = resultOfAgentResponse(frame)): MobileMirrorSignal[] {

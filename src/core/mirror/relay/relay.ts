@@ -26,7 +26,8 @@ const MAX_TASKS = 1000;
 /** Every task without a workspace has a folder of its own. After a year, all of them would add 400 KB to each frame. */
 const TASK_FOLDERS_SENT = 20;
 const TOPIC_DELETED_NOTICE = '这个话题已删除，任务已停止。';
-const CHANNEL_LOST_NOTICE = '电脑上的本地服务已断开，这次任务没有完成，请重试。';
+const CHANNEL_LOST_NOTICE =
+  '电脑上的本地服务已断开，这次任务没有完成。已完成的步骤仍然有效，请先确认结果，再决定是否重新发送。';
 
 export interface CloudWsRelayDeps
   extends

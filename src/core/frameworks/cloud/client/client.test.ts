@@ -98,6 +98,21 @@ test('a socket that a stopped task has left open is replaced before it is used m
   expect(client.isReady()).toBe(true);
 });
 
+test('a question waits while it is unclear whether the connection still works, and gets a new one if it is lost', async () => {
+  const { cloud, client } = await startScriptedCloud();
+  await client.ensureConnected();
+  client.sendCloudRequest(buildCloudChatFrame(client.getMsgDetailContext(), { sessionId: 's', id: 'a' }));
+  cloud.freeze();
+  let isConnected = false;
+  const second = client.ensureConnected().then(() => (isConnected = true));
+  for (let count = 0; count < 12; count++) client.checkConnection();
+  expect(isConnected).toBe(false);
+  client.checkConnection();
+  await second;
+  expect(cloud.headers).toHaveLength(2);
+  expect(client.isReady()).toBe(true);
+});
+
 test('a memory answer goes to its query only, and its content stays out of the log', async () => {
   const { cloud, client, logged } = await startScriptedCloud();
   const listener = vi.fn<() => void>();

@@ -23,6 +23,8 @@ import { type MemoryQueryResult, PendingMemoryRequests } from './memory-requests
 const MEMORY_QUERY_TIMEOUT_MS = 15_000;
 /** A minute of checks, because the network needs some time to come back after a sleep. */
 const MAX_UNANSWERED_PINGS = 12;
+/** Longer than `checkConnection` takes. */
+const CONFIRM_TIMEOUT_MS = 70_000;
 /** An idle socket that is older may have been lost during a sleep. */
 const IDLE_SOCKET_MS = 60_000;
 
@@ -98,9 +100,10 @@ export class CloudChatClient {
     // A task that was stopped leaves the socket open until the cloud confirms, which it may never do.
     if (Date.now() - this.#lastUsedAt > IDLE_SOCKET_MS) this.closeIfIdle();
     this.#lastUsedAt = Date.now();
-    if (this.isReady()) return;
     this.#chatWaiters += 1;
     try {
+      if (this.isReady()) await this.#confirmConnection(signal);
+      if (this.isReady()) return;
       const connected = this.#getOrStartConnection(traceId.trim());
       await new Promise<void>((resolve, reject) => {
         signal?.addEventListener('abort', () => reject(signal.reason), { once: true });
@@ -193,6 +196,16 @@ export class CloudChatClient {
   closeIfIdle(): void {
     const users = this.#chatWaiters + this.#memoryWaiters.size + this.#inFlight.size + this.#memoryRequests.size;
     if (users === 0) this.stop();
+  }
+
+  /** Resolves once the cloud responds, or once `checkConnection` has found out that the connection is lost. */
+  async #confirmConnection(signal?: AbortSignal): Promise<void> {
+    let unsubscribe = () => {};
+    const settled = new Promise<void>((resolve) => {
+      unsubscribe = this.onConnectionClosed(resolve);
+      this.#ws!.once('pong', () => resolve()).ping();
+    });
+    await withTimeout(settled, CONFIRM_TIMEOUT_MS, () => undefined, signal).finally(unsubscribe);
   }
 
   async #waitForMemoryConnection(timeoutMs: number, signal?: AbortSignal): Promise<void> {
