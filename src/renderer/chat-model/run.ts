@@ -89,6 +89,8 @@ export interface ChatRun {
   errorCode?: string;
   errorMessage?: string;
   userStopped?: true;
+  /** Another device follows the answer, so that it isn't news here. */
+  isReadElsewhere?: true;
   /** The run started before this window opened, so its beginning is only in history. */
   joinedMidway?: true;
   /** Length of the answer in the history from which the run was last rebuilt. */

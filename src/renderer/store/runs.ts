@@ -55,8 +55,10 @@ export function createRunKeeper(context: Omit<StoreContext, 'runs'>): RunKeeper 
     if (get().activeConversationId === conversationId) {
       // The other devices count an answer as unread until they are told.
       markReadWhenSeen(context, conversationId);
-    } else if (status !== 'aborted') {
-      bindConversation(conversationId, MARK_CHANGES[status === 'error' ? 'failed' : 'unread']);
+    } else if (status === 'error') {
+      bindConversation(conversationId, MARK_CHANGES.failed);
+    } else if (status === 'completed' && !run.isReadElsewhere) {
+      bindConversation(conversationId, MARK_CHANGES.unread);
     }
     if (run.joinedMidway) void get().rereadConversationMessages(conversationId);
     get().onRunTerminal(conversationId, status);

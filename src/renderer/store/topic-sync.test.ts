@@ -75,6 +75,20 @@ it('opens a run for a turn from the phone, but not for a late event of an ended 
   expect(state().runs[id]).toMatchObject({ runId: 'phone', status: 'completed' });
 });
 
+it('an answer is no news here if the phone has read it while it was written', async () => {
+  const { core, state, id, receive } = await openChat();
+  state().beginNewConversation();
+  const answer = async (runId: string, isRead: boolean) => {
+    receive(`${runId}:user`, '二');
+    state().handleStreamEvent({ type: 'delta', conversationId: id, runId, text: '答二' });
+    if (isRead) core.push(IPC.chat.topicSync, { convId: 't', conversationId: id, unread: false });
+    state().handleStreamEvent({ type: 'done', conversationId: id, runId });
+    await vi.advanceTimersByTimeAsync(60_000);
+    return state().conversations.find((row) => row.id === id)?.unread;
+  };
+  expect([await answer('a', true), await answer('b', false)]).toEqual([undefined, true]);
+});
+
 describe('a question that was deleted once', () => {
   it.each([
     ['the whole history', 100],

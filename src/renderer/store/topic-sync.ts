@@ -77,6 +77,8 @@ export function createTopicSyncSlice(context: StoreContext): TopicSyncSlice {
       const isOpen = conversationId === get().activeConversationId;
       context.bindConversation(conversationId, { unread: (unread && !isOpen) || undefined });
       if (unread && isOpen) markReadWhenSeen(context, conversationId);
+      const run = get().runs[conversationId];
+      if (!unread && isRunActive(run)) context.runs.change(conversationId, { ...run, isReadElsewhere: true });
     }
     const refresh: TopicRefresh = refreshes().get(convId) ?? { nextAt: 0 };
     refreshes().set(convId, refresh);
