@@ -62,7 +62,7 @@ test('the focus goes on to the composer when a button there disappears', async (
   await page.getByTestId('composer-stop').waitFor();
   for (const name of ['删除', '停止当前工作并发送']) {
     await ask(page, '慢');
-    const queued = page.getByTestId('composer-queue').getByRole('button', { name });
+    const queued = page.getByTestId('composer-queue').getByRole('button', { name: `${name}排队的消息：慢` });
     await queued.waitFor();
     // After a click and after a message, the composer takes the focus a moment later.
     await page.evaluate(() => new Promise((resolve) => requestAnimationFrame(() => setTimeout(resolve))));

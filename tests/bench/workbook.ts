@@ -95,7 +95,7 @@ export async function timeOpening(link: HTMLElement): Promise<number> {
 }
 
 async function scrollGrid(): Promise<void> {
-  const grid = document.querySelector('[role="grid"]')!;
+  const grid = document.querySelector('[role="grid"]')!.parentElement!;
   for (let frame = 0; frame < 120; frame += 1) {
     grid.scrollBy(0, 240);
     await new Promise(requestAnimationFrame);

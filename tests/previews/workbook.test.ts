@@ -64,7 +64,7 @@ test('a workbook shows formulas, conditional formats, comments and charts, and r
   expect(await tabs.allTextContents()).toEqual(['汇总', '明细']);
   await tabs.first().press('ArrowLeft');
   await cell(20, 1).waitFor();
-  await page.getByRole('grid', { name: '明细' }).evaluate((grid) => grid.scrollTo(0, grid.scrollHeight));
+  await page.getByRole('grid', { name: '明细' }).evaluate((grid) => grid.parentElement!.scrollTo(0, grid.scrollHeight));
   await page.getByRole('gridcell', { name: '第 5000 行' }).waitFor();
   expect(await page.getByRole('row').count()).toBeLessThan(100);
 
@@ -80,7 +80,7 @@ test('a selection is copied with the cells that are no longer in view', async ()
   );
   await files.open('名单.xlsx', xlsxOf([{ name: '名单', rows }]));
   const scrollTo = (...place: [number, number]) =>
-    page.getByRole('grid').evaluate((grid, to) => grid.scrollTo(...to), place);
+    page.getByRole('grid').evaluate((grid, to) => grid.parentElement!.scrollTo(...to), place);
   await cell(2, 1).click({ position: { x: 2, y: 8 } });
   await scrollTo(1e6, 1e6);
   await cell(599, 40).click({ modifiers: ['Shift'] });

@@ -85,10 +85,11 @@ export function QueuedSends({ conversationId }: { conversationId: string }) {
                 <EntryButton
                   icon={ArrowUp}
                   label={isAtWork ? '停止当前工作并发送' : '立即发送'}
+                  entry={entry}
                   onClick={() => sendQueuedEntryNow(conversationId, entry.id)}
                 />
-                <EntryButton icon={Pencil} label="取回编辑" onClick={() => restoreQueuedEntry(entry)} />
-                <IconButton icon={X} label="删除" onClick={() => setRemovedId(entry.id)} />
+                <EntryButton icon={Pencil} label="取回编辑" entry={entry} onClick={() => restoreQueuedEntry(entry)} />
+                <EntryButton icon={X} label="删除" entry={entry} keepsFocus onClick={() => setRemovedId(entry.id)} />
               </>
             )}
           </li>
@@ -127,11 +128,21 @@ function EntryText({ entry }: { entry: ComposerEntry }) {
   );
 }
 
-/** The entry leaves the queue with its buttons, and the focus goes on to the text. */
-function EntryButton({ onClick, ...look }: { icon: LucideIcon; label: string; onClick(): void }) {
+interface EntryButtonProps {
+  icon: LucideIcon;
+  label: string;
+  entry: ComposerEntry;
+  /** Otherwise the entry leaves the queue with its buttons, and the focus goes on to the text. */
+  keepsFocus?: boolean;
+  onClick(): void;
+}
+
+function EntryButton({ icon, label, entry, keepsFocus, onClick }: EntryButtonProps) {
   function choose(): void {
     onClick();
-    focusComposer();
+    if (!keepsFocus) focusComposer();
   }
-  return <IconButton {...look} onClick={choose} />;
+  // A screen reader may come here from a card, whose answer "删除" could be.
+  const name = `${label}排队的消息：${cutToWidth(inOneLine(titleOf(entry)), QUOTED_LENGTH)}`;
+  return <IconButton icon={icon} label={label} aria-label={name} onClick={choose} />;
 }

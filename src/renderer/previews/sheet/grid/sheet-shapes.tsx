@@ -54,7 +54,7 @@ function SheetShape({ opened, shape, style }: { opened: Model; shape: Shape; sty
         setNear(true);
         observer.disconnect();
       },
-      { root: ref.current!.closest('[role="grid"]'), rootMargin: '300px' },
+      { root: ref.current!.closest('[data-reading]'), rootMargin: '300px' },
     );
     observer.observe(ref.current!);
     return () => observer.disconnect();

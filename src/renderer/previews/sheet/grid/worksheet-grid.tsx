@@ -48,13 +48,8 @@ export function WorksheetGrid({ sheet: latest, styles, onShapesFailure }: Worksh
     <div
       ref={scroller}
       className={classes.scroller}
-      role="grid"
       tabIndex={0}
-      aria-label={sheet.name}
-      aria-readonly
       data-reading="cells"
-      aria-rowcount={rowOffsets.length - 1}
-      aria-colcount={columnOffsets.length - 1}
       onCopy={(event) =>
         copyCells(event, {
           texts: () => gridTexts(grid),
@@ -63,8 +58,14 @@ export function WorksheetGrid({ sheet: latest, styles, onShapesFailure }: Worksh
         })
       }
     >
+      {/* It doesn't take the focus: in a focused grid, screen readers leave the arrow keys to the page. */}
       <div
         className={classes.canvas}
+        role="grid"
+        aria-label={sheet.name}
+        aria-readonly
+        aria-rowcount={rowOffsets.length - 1}
+        aria-colcount={columnOffsets.length - 1}
         data-grid-lines={sheet.showGridLines}
         style={{ width: ROW_HEADER_WIDTH + columnOffsets.at(-1)!, height: COLUMN_HEADER_HEIGHT + rowOffsets.at(-1)! }}
       >
