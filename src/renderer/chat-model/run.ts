@@ -1,3 +1,4 @@
+import { isCallOf } from '#shared/chat/call-ids';
 import type {
   ChatBlock,
   ChatMessage,
@@ -251,6 +252,6 @@ export function waitsForUser({ id, name, status }: ChatRunTool, run: ChatRun | u
   if (status !== 'running') return false;
   if (run?.askUser?.status === 'pending') return true;
   return pendingApprovals(run).some(({ presentation: { toolCallId, toolName } }) =>
-    toolCallId ? toolCallId === id : toolName === name,
+    toolCallId ? isCallOf(id, toolCallId) : toolName === name,
   );
 }

@@ -55,6 +55,25 @@ it.each<[string, Fields[], string[]]>([
   expect(answers([ask('r'), ...records])).toEqual(expected);
 });
 
+it('keeps calls apart that have the same id, but not one that is repeated after an approval', () => {
+  const asked = { result: '需要确认', is_error: true };
+  const records = [
+    call('0'),
+    result('0', asked),
+    call('0'),
+    result('0'),
+    call('0'),
+    result('0'),
+    call('1'),
+    result('1'),
+  ];
+  const blocks = read([ask('r'), ...records, final('完')]).flatMap((message) => message.blocks);
+  const calls = blocks.flatMap((block) => (block.type === 'tool_use' ? [block.toolCallId] : []));
+  const results = blocks.flatMap((block) => (block.type === 'tool_result' ? [block.toolCallId] : []));
+  expect(calls).toEqual(['0', '0', '0#2', '1']);
+  expect(results).toEqual(calls);
+});
+
 it('marks an answer without an end as open only while its turn runs', () => {
   expect(answers([ask('r'), say('半')], { busySince: (key) => (key === 'r' ? 0 : undefined) })).toEqual(['open|半']);
   const paused = [ask('r'), say('先问你', { event_type: 'chat.final', timestamp: 1000 })];
