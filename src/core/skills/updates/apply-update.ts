@@ -1,6 +1,7 @@
 import { cp } from 'node:fs/promises';
 import { join } from 'node:path';
 import { type UserScope, formatError } from '#core/base';
+import { delay } from '#shared/lib/async';
 import { type SkillLog, rmInBackground, skillDir } from '../folders.ts';
 import { keepSwitch } from '../install/installed.ts';
 import { type Downloader, signatureMismatch } from '../install/market-install.ts';
@@ -10,6 +11,8 @@ import { changeSkillOrigin, isAdapted, laterFiles, readSkillOrigin, writeSkillOr
 import { checkPack } from '../packs/signature.ts';
 import { createWorkDir, extractSkillZip } from '../packs/unpack.ts';
 import type { SkillUpdateItem } from './catalog.ts';
+
+const DATE_LAG_MS = 50;
 
 /** Downloads a skill's new pack and swaps it in if its content differs. */
 export async function applyUpdate(
@@ -54,7 +57,10 @@ export async function applyUpdate(
         log.warn(`[skill-update] ${slug} 写来源边车失败（内容已更新）: ${formatError(error)}`),
       );
       // The skill has written them itself, such as its settings or what it remembers.
-      for (const file of await laterFiles(dir, installed)) {
+      const own = await laterFiles(dir, installed);
+      // They are known by their dates, which can lag some milliseconds behind the clock.
+      if (own.length > 0) await delay(DATE_LAG_MS);
+      for (const file of own) {
         await cp(join(dir, file), join(folder, file), { force: false });
       }
     };
