@@ -561,7 +561,7 @@ test('a Word document shows the texts of its shapes, its watermark, page numbers
 });
 
 test('a selection in a PDF ends with the line at whose end the pointer is', async () => {
-  const lines = Array.from({ length: 30 }, (_, index) => `第${index + 1}行的文字`);
+  const lines = Array.from({ length: 30 }, (_, index) => `第${index + 1}行 6222021234567890123`);
   await files.open('行.pdf', pdfOf([lines.join('\n')]));
   const boxOf = async (text: string) => (await files.preview.getByText(text, { exact: true }).boundingBox())!;
   const [start, end] = [await boxOf(lines[2]!), await boxOf(lines[4]!)];
