@@ -56,6 +56,25 @@ test('each kind of diagram is drawn, and can be saved or read as code', async ()
   await page.getByRole('group', { name: '代码预览' }).getByText('flowchart LR').waitFor();
 });
 
+test('a diagram or a picture is copied as a picture', async () => {
+  await page.context().grantPermissions(['clipboard-read', 'clipboard-write']);
+  await answer('各种图');
+  await diagrams().nth(3).waitFor();
+  const copiedWidth = async (picture: Locator) => {
+    await page.evaluate(() => navigator.clipboard.writeText(''));
+    await picture.click({ button: 'right' });
+    await page.getByRole('menuitem', { name: '复制', exact: true }).click();
+    const read = () =>
+      page.evaluate(async () => {
+        const [item] = await navigator.clipboard.read();
+        return item?.types.includes('image/png') ? (await createImageBitmap(await item.getType('image/png'))).width : 0;
+      });
+    await expect.poll(read).toBeGreaterThan(200);
+  };
+  await copiedWidth(diagrams().first().locator('svg').first());
+  await copiedWidth(diagrams().locator('img').first());
+});
+
 test('a broken diagram stays code, and its download is not markup', async () => {
   await answer('坏图');
   await page.getByText('无法绘制，以下是源码').nth(3).waitFor();

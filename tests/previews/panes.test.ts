@@ -570,6 +570,14 @@ test('a selection in a PDF ends with the line at whose end the pointer is', asyn
   await page.mouse.move(end.x + end.width + 5, end.y + end.height / 2, { steps: 10 });
   await page.mouse.up();
   expect((await copiedText(page)).trim()).toBe(lines.slice(2, 5).join('\n'));
+
+  // Between the lines, there is nothing to copy.
+  await page.evaluate(() => getSelection()!.removeAllRanges());
+  const copy = page.getByRole('menuitem', { name: '复制', exact: true });
+  await page.mouse.click(end.x + end.width + 30, end.y, { button: 'right' });
+  expect(await copy.count()).toBe(0);
+  await page.mouse.click(end.x + 5, end.y + 5, { button: 'right' });
+  await copy.waitFor();
 });
 
 test('a Word document shows its formulas whole', async () => {

@@ -10,6 +10,7 @@ import {
   TextEditContextMenu,
 } from '../ui/selection-menu.tsx';
 import { useCopyAndClose } from '../ui/use-copy-and-close.ts';
+import { pictureCopy } from './copy-picture.ts';
 import { prepareSelection } from './prepare-selection.ts';
 import { selectContent } from './select-content.ts';
 
@@ -27,7 +28,10 @@ interface CopyMenuState {
 
 /** Returns undefined if there is nothing to copy. */
 function copyAction(target: Element): CopyMenuState['copy'] {
-  if (getSelection()?.toString()) return copySelection;
+  const selection = getSelection();
+  const picture = selection?.containsNode(target) ? undefined : pictureCopy(target);
+  if (picture) return picture;
+  if (selection?.toString()) return copySelection;
   const marked = target.closest('[data-copy-text]');
   const text = marked?.getAttribute('data-copy-text') || ownText(target);
   if (!text) return undefined;
@@ -43,7 +47,18 @@ function copyAction(target: Element): CopyMenuState['copy'] {
 function ownText(element: Element): string | undefined {
   if (element instanceof HTMLInputElement) return element.type === 'password' ? undefined : element.value;
   if (element instanceof HTMLTextAreaElement) return element.value;
+  if (isArea(element)) return undefined;
   return (element instanceof HTMLSelectElement ? element.selectedOptions[0] : element)?.textContent?.trim();
+}
+
+/** Whether the element lies around several texts. Where nothing covers it, it is empty. */
+function isArea({ childNodes }: Element): boolean {
+  const parts = Array.from(childNodes).filter(({ textContent }) => textContent?.trim());
+  const [first] = parts;
+  if (parts.length === 1) return first instanceof Element && isArea(first);
+  return (
+    parts.length > 0 && parts.every((part) => part instanceof Element && getComputedStyle(part).display !== 'inline')
+  );
 }
 
 function runEditAction(action: EditAction): void {

@@ -9,6 +9,7 @@ import { detectDiagramKind, type DiagramKind } from './code-languages.ts';
 import { CodeViewer } from './code-viewer.tsx';
 import { isWebAddress } from './links.ts';
 import { renderDiagram } from './render-diagram.ts';
+import { toXml } from './svg-xml.ts';
 import styles from './diagram-code-viewer.module.css';
 
 const DIAGRAM_RENDER_ERROR = '无法绘制，以下是源码';
@@ -81,42 +82,6 @@ function openLink(event: MouseEvent): void {
   event.preventDefault();
   const href = link.getAttribute('href') ?? link.getAttribute('xlink:href') ?? '';
   if (isWebAddress(href)) openInBrowser(href);
-}
-
-/**
- * Mermaid returns HTML syntax, such as `<br>` and `&nbsp;`, which is not valid in an SVG file, and colours that only a
- * browser can compute. Office programs would draw black boxes.
- */
-function toXml(html: string): string {
-  const svg = new DOMParser().parseFromString(html, 'text/html').querySelector('svg')!;
-  const frame = document.createElement('div');
-  frame.hidden = true;
-  frame.append(svg);
-  document.body.append(frame);
-  for (const element of [svg, ...svg.querySelectorAll<SVGElement>('*')]) {
-    const computed = (name: string) => plainColor(getComputedStyle(element).getPropertyValue(name));
-    for (const { name, value } of element.attributes) {
-      if (name !== 'style' && value.includes('var(')) element.setAttribute(name, computed(name));
-    }
-    for (const name of Array.from(element.style)) {
-      const isComputed = !name.startsWith('--') && element.style.getPropertyValue(name).includes('var(');
-      if (isComputed) element.style.setProperty(name, computed(name));
-    }
-  }
-  for (const name of Array.from(svg.style)) if (name.startsWith('--')) svg.style.removeProperty(name);
-  frame.remove();
-  return new XMLSerializer().serializeToString(svg);
-}
-
-/** Browsers compute a mixed colour as "color(srgb 1 0.9 0.8)". */
-function plainColor(value: string): string {
-  return value.replace(/color\(srgb ([^/)]+)[^)]*\)/, (_, parts: string) => {
-    const channels = parts
-      .trim()
-      .split(' ')
-      .map((part) => Math.round(Math.min(1, Math.max(0, Number(part))) * 255));
-    return `rgb(${channels.join(', ')})`;
-  });
 }
 
 function download(kind: DiagramKind, code: string, markup: string | undefined): void {
