@@ -67,17 +67,21 @@ test('a tab whose file is renamed says so, and shows no other file of that name'
 
 test('a table of contents leads to the headings of its file', async () => {
   const text = '一段话。\n\n'.repeat(100);
-  await files.open('报告.md', `[方法](#2-方法) [附录](#附录)\n\n${text}## 2. 方法\n\n${text}`);
-  const heading = files.preview.getByRole('heading', { name: '2. 方法' });
-  const isSeen = () =>
-    heading.evaluate((element) => {
-      const { top } = element.getBoundingClientRect();
-      return top >= 0 && top < innerHeight;
-    });
-  await heading.waitFor();
-  expect(await isSeen()).toBe(false);
-  await files.preview.getByRole('link', { name: '方法' }).click();
-  await expect.poll(isSeen).toBe(true);
+  const titles = ['2. 方法', '结果', '结果', '计算 $x^2$'].map((title) => `## ${title}\n\n${text}`);
+  const links = '[方法](#2-方法) [误差](#结果-1) [公式](#计算-x2) [附录](#附录)';
+  await files.open('报告.md', `${links}\n\n${text}${titles.join('')}`);
+  for (const [link, index] of Object.entries({ 方法: 0, 误差: 2, 公式: 3 })) {
+    const heading = files.preview.getByRole('heading').nth(index);
+    const isSeen = () =>
+      heading.evaluate((element) => {
+        const { top } = element.getBoundingClientRect();
+        return top >= 0 && top < innerHeight;
+      });
+    await heading.waitFor();
+    expect(await isSeen()).toBe(false);
+    await files.preview.getByRole('link', { name: link }).click();
+    await expect.poll(isSeen).toBe(true);
+  }
   await files.preview.getByRole('link', { name: '附录' }).click();
   await page.getByText('找不到该标题').waitFor();
 });

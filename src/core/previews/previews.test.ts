@@ -72,6 +72,8 @@ test.each([
   ['euc-kr', KOREAN, undefined],
   ['shift_jis', '名前,金額\nすずき,1200\nレポートを送ります', undefined],
   ['windows-1251', 'Имя;Сумма\nИван Петров;1200', '西里尔文（Windows-1251）'],
+  ['windows-1251', 'Договор № 5 от 3 мая, сумма и срок оплаты', '西里尔文（Windows-1251）'],
+  ['windows-1256', 'الاسم;المبلغ\nمحمد علي;1200', '阿拉伯文（Windows-1256）'],
   ['windows-1252', 'Temperatur: 25 °C\nMüller; Größe', '西欧（Windows-1252）'],
   ['big5', '姓名,金額\n這是第一季的報告，請大家看看', 'Big5'],
   ['gb18030', '啊', 'GBK'],

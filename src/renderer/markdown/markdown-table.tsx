@@ -21,7 +21,7 @@ export function MarkdownTable({ node: { children } }: { node: MarkdownNode }) {
   const shown = isDrawn ? rows : rows.slice(0, foldedRows);
   return (
     <div className={styles.frame}>
-      <table>
+      <table dir="auto">
         <thead>{head!.children.map(renderRow)}</thead>
         <tbody>{shown.map(renderRow)}</tbody>
       </table>

@@ -13,6 +13,9 @@ const GROUPED_DIGITS = 10;
  */
 const SPACED = /(?<=\p{Lo})(?=[a-z\d])|(?<=[a-z])(?=\p{Lo})|(?<=[a-z]{2})(?=\d)|(?<=\d)(?=\p{Lo}|[a-z]{2})/iu;
 
+/** In the TeX of "CO₂" and "10⁻⁹". */
+const RAISING_MARKS = '[_^{}]*';
+
 /** Signs that keyboards, office programs and models write for each other, each row with the usual one first. */
 const ALIKE_SIGNS = ['"“”', "'‘’", '-‐‑–—−', '¥￥'];
 
@@ -37,16 +40,17 @@ export function wordPatterns(query: string): RegExp[] {
     .split(/\s+/)
     .filter(Boolean)
     .map((word) => {
+      const marks = /\d/.test(word.normalize('NFKC')) ? RAISING_MARKS : '';
       const source = word
         .split(SPACED)
         .map((run) =>
-          run.replace(/\d{4,}|./gsu, (part) => {
+          run.replace(/\d{4,}|./gsu, (part, at: number) => {
             const isLong = part.length >= GROUPED_DIGITS;
             const separator = isLong ? `${THOUSANDS_SEPARATOR}|${GROUP_SEPARATOR}` : THOUSANDS_SEPARATOR;
-            return [...part].map(anyForm).join(`(?:${separator})?`);
+            return (at > 0 ? marks : '') + [...part].map(anyForm).join(`(?:${separator})?`);
           }),
         )
-        .join(' ?');
+        .join(`${marks} ?`);
       // Lower-casing would copy every text, and it shifts the positions after letters such as "İ".
       return new RegExp(source, word.toLowerCase() === word.toUpperCase() ? '' : 'i');
     });

@@ -33,6 +33,9 @@ export function guessOldEncoding(text: Uint8Array): OldEncoding {
   if (japanese) return { label: japanese };
   // Lists of names have many rare characters, and drawn tables many lines. Other encodings would break the pairs.
   if (paired / characters > 0.95) return chinese;
+  if (shareIn('windows-1256', /[\u0600-\u06ff]/g) > MIN_SHARE && isInWords(bytes)) {
+    return { label: 'windows-1256', doubtfulName: '阿拉伯文（Windows-1256）' };
+  }
   if (shareIn('windows-1251', /[а-яё]/gi) > MIN_SHARE && isInWords(bytes)) {
     return { label: 'windows-1251', doubtfulName: '西里尔文（Windows-1251）' };
   }

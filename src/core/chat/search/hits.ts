@@ -15,10 +15,13 @@ export type MarkdownTest = (answer: SearchTextEntry) => boolean;
 const SNIPPET_CONTEXT = 48;
 const SNIPPET_LENGTH = 180;
 
-/** Texts and keywords are compared without their line breaks. */
+/** Texts and keywords are compared without their line breaks, and with accents as parts of their letters. */
 export function foldSpaces(text: string): string {
   // Single spaces are left alone, which is much faster than replacing every run.
-  return text.replace(/\s{2,}|[^\S ]/g, ' ').trim();
+  return text
+    .normalize()
+    .replace(/\s{2,}|[^\S ]/g, ' ')
+    .trim();
 }
 
 /**

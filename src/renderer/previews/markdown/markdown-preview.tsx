@@ -60,11 +60,27 @@ function WatchedImage({ version, ...image }: ComponentProps<typeof MarkdownImage
   return <MarkdownImage {...image} version={version + changeCount} />;
 }
 
-/** A link names a heading without its punctuation, for which programs have different rules. */
+const lettersOf = (words: string) => words.toLowerCase().replace(/[^\p{L}\p{N}]/gu, '');
+
+function titleOf(heading: Element): string {
+  const copy = heading.cloneNode(true) as Element;
+  for (const formula of copy.querySelectorAll('.katex')) {
+    formula.replaceWith(formula.querySelector('annotation')?.textContent ?? '');
+  }
+  return lettersOf(copy.textContent);
+}
+
+/**
+ * A link names a heading without its punctuation, for which programs have different rules. Further headings of the same
+ * name have a number after it, as in "#结果-1".
+ */
 function showHeading(text: Element, name: string): void {
-  const lettersOf = (words: string) => words.toLowerCase().replace(/[^\p{L}\p{N}]/gu, '');
   const headings = Array.from(text.querySelectorAll('h2, h3, h4, h5, h6'));
-  const heading = headings.find(({ textContent }) => lettersOf(textContent) === lettersOf(name));
+  const titles = headings.map(titleOf);
+  const index = titles.indexOf(lettersOf(name));
+  const [, title, count] = /^(.+)-(\d+)$/.exec(name) ?? [];
+  const alike = title ? headings.filter((_, at) => titles[at] === lettersOf(title)) : [];
+  const heading = headings[index] ?? alike[Number(count)];
   if (heading) heading.scrollIntoView();
   else showToast('找不到该标题');
 }
