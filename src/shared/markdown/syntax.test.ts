@@ -16,6 +16,7 @@ test.each([
   ['（https://a.example/a_(b)）完', '（<link:https://a.example/a_(b)>）完'],
   ['README.md 和 a@b.com', 'README.md 和 a@b.com'],
   ['从 $5 到 $10，共 $x^2$', '从 $5 到 $10，共 <math_inline:x^2>'],
+  ['£1=$1.27; 100$=710¥', '£1=$1.27; 100$=710¥'],
   ['\\(a+b\\) 与 $$c$$', '<math_inline:a+b> 与 <math_inline:c>'],
   ['<b>x</b>', '<b>x</b>'],
   ['[a](javascript:alert)', '[a](javascript:alert)'],
