@@ -128,6 +128,8 @@ export interface Platform {
   activateWindow?(pid: number): Promise<void>;
   /** The name by which the desktop keeps the application's windows apart from the browser's. */
   readonly windowClass?: string;
+  /** The room for the title bar that is added to a window's bounds. Absent where they contain it. */
+  readonly titleBarHeight?: number;
   /** Shows a folder dialog, in front of the process's window if one is given. Returns null if it is cancelled. */
   selectDirectory(startPath?: string, windowPid?: number): Promise<string | null>;
   /** Shows a file dialog in the same way. Returns an empty list if it is cancelled. */

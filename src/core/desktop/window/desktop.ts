@@ -96,6 +96,7 @@ export async function openDesktop(deps: DesktopDeps): Promise<Desktop> {
     window: shell.window,
     prefs,
     saved,
+    titleBarHeight: platform.titleBarHeight,
     log,
     onMaximizeChanged: (isMaximized) => shell.broadcast(IPC.window.maximizeChanged, isMaximized),
   });

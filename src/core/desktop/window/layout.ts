@@ -56,6 +56,11 @@ export function clampBoundsToDevuArea(bounds: Bounds, workArea: Bounds): Bounds 
   };
 }
 
+/** Returns the area for bounds to which a title bar is added. */
+export function withoutTitleBar(workArea: Bounds, titleBarHeight = 0): Bounds {
+  return { ...workArea, height: workArea.height - titleBarHeight };
+}
+
 /** Returns the bounds to which a maximized window goes back. These are on its display, to which it may have moved since. */
 export function restoreBounds(normal: Bounds, maximized: Bounds): Bounds {
   const { width, height } = overlap(normal, maximized);

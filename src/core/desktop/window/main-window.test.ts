@@ -8,7 +8,7 @@ const LOGIN_BOUNDS = { x: 602, y: 175, width: 716, height: 690 };
 const USUAL_BOUNDS = { x: 50, y: 60, width: 1200, height: 800 };
 
 /** A fake desktop with one display that applies window changes immediately. */
-function openWindow(saved?: SavedWindowState) {
+function openWindow(saved?: SavedWindowState, titleBarHeight?: number) {
   let normalBounds: Bounds = { x: 0, y: 0, width: 800, height: 600 };
   let state: WindowState = 'normal';
   let report = (_placement: WindowPlacement): void => undefined;
@@ -39,9 +39,18 @@ function openWindow(saved?: SavedWindowState) {
   };
   const prefs = { setWindowState: vi.fn() };
   const onMaximizeChanged = vi.fn();
-  const main = new MainWindow({ window, prefs, saved, log: { warn: vi.fn() }, onMaximizeChanged });
+  const main = new MainWindow({ window, prefs, saved, titleBarHeight, log: { warn: vi.fn() }, onMaximizeChanged });
   return { main, window, prefs, place, moveTo, onMaximizeChanged };
 }
+
+test('every layout leaves room for a title bar that is added to it', async () => {
+  const { main, place } = openWindow({ bounds: WORK_AREA, isMaximized: false }, 40);
+  await main.setLoginWindow(false);
+  expect(place().bounds).toEqual({ x: 0, y: 0, width: 1920, height: 1000 });
+  await main.setLoginWindow(false, true);
+  expect(place().bounds).toEqual({ x: 220, y: 20, width: 1480, height: 960 });
+  main.dispose();
+});
 
 test('restores the previous bounds after login and never saves the login bounds', async () => {
   const { main, window, prefs, place } = openWindow({ bounds: USUAL_BOUNDS, isMaximized: false });

@@ -4,6 +4,7 @@ import { SerialQueue } from '#shared/lib/async';
 import type { Bounds, ShellWindow, WindowPlacement } from '#shell';
 import {
   authorizeLayout,
+  withoutTitleBar,
   clampBoundsToDevuArea,
   initialWindowLayout,
   isWindowVisibleOnAnyDisplay,
@@ -20,6 +21,8 @@ export interface MainWindowDeps {
   prefs: Pick<UiPrefs, 'setWindowState'>;
   /** The window state saved by the previous run. */
   saved: SavedWindowState | undefined;
+  /** See `Platform.titleBarHeight`. */
+  titleBarHeight?: number;
   log: Pick<Log, 'warn'>;
   onMaximizeChanged(isMaximized: boolean): void;
 }
@@ -101,8 +104,11 @@ export class MainWindow {
   }
 
   async #workArea(): Promise<Bounds> {
-    const { window } = this.#deps;
-    return workAreaFor((await window.getPlacement()).bounds, await window.getDisplays());
+    const { window, titleBarHeight } = this.#deps;
+    return withoutTitleBar(
+      workAreaFor((await window.getPlacement()).bounds, await window.getDisplays()),
+      titleBarHeight,
+    );
   }
 
   async #showLoginLayout(login: boolean): Promise<void> {
@@ -116,12 +122,13 @@ export class MainWindow {
 
   async #showNormalLayout(): Promise<void> {
     if (!this.#loginWindowActive) return;
-    const { window } = this.#deps;
+    const { window, titleBarHeight } = this.#deps;
     this.#size.release();
     const displays = await window.getDisplays();
     const state = this.#normalState;
     if (state && isWindowVisibleOnAnyDisplay(state.bounds, displays)) {
-      await window.setBounds(clampBoundsToDevuArea(state.bounds, workAreaFor(state.bounds, displays)));
+      const room = withoutTitleBar(workAreaFor(state.bounds, displays), titleBarHeight);
+      await window.setBounds(clampBoundsToDevuArea(state.bounds, room));
     } else {
       const { bounds } = await window.getPlacement();
       await window.setBounds(initialWindowLayout(workAreaFor(bounds, displays)));

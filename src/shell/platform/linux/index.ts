@@ -71,6 +71,8 @@ export function createLinuxPlatform(root: string | undefined, env: NodeJS.Proces
     showError,
     activateWindow,
     windowClass: 'PelvoDevu',
+    // The highest ones. Some window managers move a window that doesn't fit until its title bar is out of sight.
+    titleBarHeight: 40,
     openPath: openWithDesktop,
     showInFolder: (path) => openWithDesktop(posix.dirname(path)),
     trash: (path) => moveToTrash(folders.trash, path),

@@ -3,7 +3,7 @@ import { once } from 'node:events';
 import { chmod, copyFile, mkdir, mkdtemp, readdir, readFile, rm, stat, writeFile } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { dirname, join } from 'node:path';
-import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest';
+import { afterEach, beforeEach, describe, expect, onTestFinished, test, vi } from 'vitest';
 import { selectDirectory } from './desktop.ts';
 import { createLinuxPlatform } from './index.ts';
 import { openPresence, retentionPruneCount } from './presence.ts';
@@ -17,6 +17,15 @@ describe.runIf(process.platform === 'linux')('Linux platform', () => {
   });
 
   afterEach(() => rm(dir, { recursive: true }));
+
+  /** With the programs in the test's folder. */
+  function open() {
+    vi.stubEnv('PATH', `${dir}:${process.env.PATH}`);
+    onTestFinished(() => void vi.unstubAllEnvs());
+    const none = () => {};
+    const texts = { name: 'Pelvo', appId: '', activatorId: '', iconPath: '', dataDir: dir, launch: [], trayMenu: [] };
+    return openPresence({ ...texts, log: { warn: none }, onTrayClick: none, onNotificationClick: none });
+  }
 
   test('killTree kills all descendants, including orphans', async () => {
     const platform = createLinuxPlatform(dir, process.env);
@@ -38,17 +47,24 @@ describe.runIf(process.platform === 'linux')('Linux platform', () => {
     const asked = join(dir, 'asked');
     const script = `#!/bin/sh\necho "$@" > ${asked}\ncat\nrm ${asked}\n`;
     await writeFile(join(dir, 'gnome-session-inhibit'), script, { mode: 0o755 });
-    vi.stubEnv('PATH', `${dir}:${process.env.PATH}`);
-    const none = () => {};
-    const texts = { name: 'Pelvo', appId: '', activatorId: '', iconPath: '', dataDir: dir, launch: [], trayMenu: [] };
-    const presence = openPresence({ ...texts, log: { warn: none }, onTrayClick: none, onNotificationClick: none });
+    const presence = open();
     const question = () => readFile(asked, 'utf8').catch(() => 'none');
     presence.askBeforeShutdown(true);
     await expect.poll(question).toBe('--inhibit=logout --app-id=Pelvo --reason=有没保存的修改 cat\n');
     presence.askBeforeShutdown(false);
     await expect.poll(question).toBe('none');
     presence.dispose();
-    vi.unstubAllEnvs();
+  });
+
+  test('an old notify-send, which knows no clicks, still shows the notification', async () => {
+    const shown = join(dir, 'shown');
+    const refusal = 'echo "Unknown option --action=default=打开" >&2; exit 1';
+    const script = `#!/bin/sh\ncase "$*" in *--action*) ${refusal};; esac\necho "$@" > ${shown}\n`;
+    await writeFile(join(dir, 'notify-send'), script, { mode: 0o755 });
+    const presence = open();
+    presence.notify({ title: '任务已完成', body: '周报', key: 'a' });
+    await expect.poll(() => readFile(shown, 'utf8').catch(() => '')).toMatch(/-- 任务已完成 周报\n$/);
+    presence.dispose();
   });
 
   test('the auto-launch entry preserves its arguments and the chosen browser', async () => {
