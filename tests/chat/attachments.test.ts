@@ -440,6 +440,15 @@ test('a dropped folder says where it can be chosen', async () => {
   await page.getByRole('alert').filter({ hasText: '文件夹不能作为附件' }).waitFor();
 });
 
+test('a picture dropped from a web page says how it can be attached', async () => {
+  await input().evaluate((element) => {
+    const dataTransfer = new DataTransfer();
+    dataTransfer.items.add(new File(['x'], '图.png', { type: 'image/png' }));
+    element.dispatchEvent(new DragEvent('drop', { bubbles: true, dataTransfer }));
+  });
+  await page.getByRole('alert').filter({ hasText: '请复制后粘贴' }).waitFor();
+});
+
 test('an oversized file says why it failed and keeps the draft; removing it leaves the file on disk', async () => {
   await page.keyboard.type('解压');
   await drop('太大.zip');

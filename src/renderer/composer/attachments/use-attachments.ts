@@ -96,7 +96,12 @@ export function useAttachments({ editor, draftKey, showError, clearError, closeM
 
   const { ref: dropRef, isDragActive } = useFileDrop((data) => {
     const place = editor.current?.holdPlace();
-    const dropped = toLocalFiles([...data.files]).then((files) => attach(files, place));
+    const objects = [...data.files];
+    const dropped = toLocalFiles(objects).then((files) => {
+      // Such as a picture from a web page.
+      const isElsewhere = files.length === 0 && objects.some(({ type }) => type.startsWith('image/'));
+      return isElsewhere ? showError('这张图片不在电脑上。请复制后粘贴，或先保存再拖入') : attach(files, place);
+    });
     read(data, dropped, '添加附件失败');
   });
 
