@@ -60,7 +60,7 @@ const KNOWN_ERRORS: [RegExp, string][] = [
   [/^云端(?:对话)?连接/, '云端连接失败，请检查网络和登录状态后重试'],
   // A quota per minute is free again soon, and needs no payment.
   [
-    /insufficient_quota|^(?![^]*(?:per.?min|\btry(?: again)? (?:in|after)\b|\bretry.?(?:in|after)\b))[^]*exceeded.{0,20}quota/i,
+    /insufficient_quota|\b402\b|insufficient balance|余额不足|^(?![^]*(?:per.?min|\btry(?: again)? (?:in|after)\b|\bretry.?(?:in|after)\b))[^]*exceeded.{0,20}quota/i,
     '模型服务的额度已用完',
   ],
   // Only the name of the model may stand in between, which "output file" in "model output file not found" isn't.
@@ -75,7 +75,7 @@ const KNOWN_ERRORS: [RegExp, string][] = [
     '模型服务繁忙，请稍后重试',
   ],
   [
-    /\b(?:401|403)\b|AuthenticationError|invalid proxy key|invalid_api_key|incorrect api key|unauthorized|鉴权/i,
+    /\b(?:401|403)\b|AuthenticationError|invalid proxy key|invalid_api_key|(?:incorrect|invalid).{0,12}(?:api.?key|authentication)|api.?key.{0,40}invalid|authentication fail|令牌.{0,6}(?:过期|无效|不正确)|unauthorized|鉴权/i,
     '模型服务鉴权失败，请检查设置中的模型凭据',
   ],
   [
