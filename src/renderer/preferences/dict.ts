@@ -97,7 +97,7 @@ export const dict = {
     'zh-CN': '技能更新检查失败，请检查网络后重试',
     'en-US': 'The check failed. Check your network and try again',
   },
-  'local.skillUpdates.never': { 'zh-CN': '还没有检查过', 'en-US': 'Not checked yet' },
+  'local.skillUpdates.never': { 'zh-CN': '本次启动后还没有检查', 'en-US': 'Not checked since the start' },
   'local.skillUpdates.last': { 'zh-CN': '上次检查', 'en-US': 'Last checked' },
   'local.skillUpdates.updated': { 'zh-CN': '启动后已更新', 'en-US': 'Updated since the start' },
   'local.skillUpdates.postponed': { 'zh-CN': '个更新等任务结束后安装', 'en-US': 'to install after the running task' },

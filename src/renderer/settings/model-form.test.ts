@@ -30,7 +30,9 @@ test.each([
 test('clears the custom settings when switching back to the account service', () => {
   const account: ModelForm = { ...form, service: 'account' };
   expect(toCatalog(account)).toEqual({ models: [] });
-  expect(toServiceConfig(account, stored)).toEqual({ apiBase: stored.accountApiBase, customHeaders: '', apiKey: '' });
+  const service = { apiBase: stored.accountApiBase, customHeaders: '', apiKey: '' };
+  expect(toServiceConfig(account, stored)).toEqual({ ...service, forgetsOwn: false });
+  expect(toServiceConfig({ ...account, apiBase: ' ' }, stored)).toEqual({ ...service, forgetsOwn: true });
   expect(toForm({ ...stored, apiBase: stored.accountApiBase }, [], 'a').service).toBe('account');
 });
 

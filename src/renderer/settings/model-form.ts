@@ -42,8 +42,10 @@ export function toCatalog({ service, models, defaultModel }: ModelForm): { model
 
 /** Validates the form and returns the config to store. Throws a user-facing error. */
 export function toServiceConfig(form: ModelForm, stored: ModelConfig): Omit<ModelConfigInput, 'modelName'> {
-  if (form.service === 'account') return { apiBase: stored.accountApiBase, customHeaders: '', apiKey: '' };
   const apiBase = form.apiBase.trim();
+  if (form.service === 'account') {
+    return { apiBase: stored.accountApiBase, customHeaders: '', apiKey: '', forgetsOwn: !apiBase };
+  }
   if (!apiBase) throw new Error('请填写 API Base');
   return {
     apiBase,

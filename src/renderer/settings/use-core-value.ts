@@ -1,4 +1,6 @@
 import { useEffect, useState } from 'react';
+import { friendlyIpcErrorMessage } from '../bridge/errors.ts';
+import { showToast } from '../store/index.ts';
 import { readStored, writeStored } from '../store/page-storage.ts';
 
 /** Reads a value once. It is undefined until then, and if the read fails. `read` must be stable between renders. */
@@ -31,7 +33,10 @@ export function useCoreSwitch({ read, write, mirrorKey }: CoreSwitch) {
 
   function onChange(isOn: boolean): void {
     setValue(isOn);
-    write(isOn).catch(async () => setValue(await read().catch(() => !isOn)));
+    write(isOn).catch(async (error: unknown) => {
+      showToast(friendlyIpcErrorMessage(error, '设置未能保存，请重试'));
+      setValue(await read().catch(() => !isOn));
+    });
   }
 
   return { checked: value ?? (mirrorKey ? readStored(localStorage, mirrorKey) === 1 : undefined), onChange };

@@ -64,6 +64,8 @@ export interface ModelConfigInput {
   apiKey?: string;
   /** The models of the service that has been in use. They are kept with it if the account's takes its place. */
   former?: ServiceModels;
+  /** Whether the user has emptied the address of their own service, which is then not kept. */
+  forgetsOwn?: boolean;
 }
 
 export interface ServiceModels {

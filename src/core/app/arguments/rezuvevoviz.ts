@@ -10,6 +10,7 @@ export const rezuvevoviz = defineArguments('rezuvevoviz', () => ({
       customHeaders: text,
       apiKey: optionalText,
       former: z.optional(z.object({ models: texts, defaultModel: text })),
+      forgetsOwn: z.optional(flag),
     }),
   ],
   setSandboxSecurityConfig: [

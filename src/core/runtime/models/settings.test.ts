@@ -182,6 +182,8 @@ test("the user's own service is kept while they use the account's", async () => 
   const again = await settings.setModelProxyConfig({ apiBase, customHeaders, modelName: 'n' });
   expect(again).toMatchObject({ apiBase: PUBLIC.apiBase, apiKey: 'sk-1', customHeaders: '{"X-Key":"1"}' });
   expect(settings.getKeptService()).toBeUndefined();
+  await settings.setModelProxyConfig({ ...account, forgetsOwn: true });
+  expect((await open()).getKeptService()).toBeUndefined();
 });
 
 test('defaults to the gateway of the current zone', async () => {

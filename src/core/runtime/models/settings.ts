@@ -178,7 +178,7 @@ export class ModelProxySettings implements UserArea {
 
   /** On failure, throws an error with a user-facing message and changes nothing. */
   async setModelProxyConfig(input: ModelConfigInput): Promise<ModelProxyConfig> {
-    await this.#change(() => this.#check(input), input.former);
+    await this.#change(() => this.#check(input), input);
     return this.getModelProxyConfig();
   }
 
@@ -224,7 +224,10 @@ export class ModelProxySettings implements UserArea {
     return this.#user;
   }
 
-  #change(edit: (stored: ModelProxyConfig) => ModelProxyConfig, former?: ServiceModels): Promise<void> {
+  #change(
+    edit: (stored: ModelProxyConfig) => ModelProxyConfig,
+    { former, forgetsOwn }: ModelConfigInput,
+  ): Promise<void> {
     return this.#changes.run(async () => {
       const { file } = this.#open();
       const previous = this.#secrets;
@@ -233,7 +236,7 @@ export class ModelProxySettings implements UserArea {
           const next = edit(stored);
           const { apiKey, customHeaders } = next;
           const wasOwn = this.#originOf(stored.apiBase) !== GATEWAY;
-          const kept = next.apiBase ? '' : wasOwn ? keptText(stored, former) : previous.kept;
+          const kept = next.apiBase || forgetsOwn ? '' : wasOwn ? keptText(stored, former) : previous.kept;
           await this.#saveSecrets({ origin: this.#serviceOf(next), apiKey, customHeaders, kept });
           return next;
         });
