@@ -260,6 +260,9 @@ describe.each(DIALECTS)('agent dialect: $dialect', ({ env }) => {
     await card.getByText('数据', { exact: true }).click();
     await card.press('3');
     await page.keyboard.press('Enter');
+    // The number isn't the beginning of this text.
+    await page.keyboard.type('cost');
+    expect(await card.getByLabel('自定义回答').inputValue()).toBe('cost');
     await card.press('Enter');
     await card.getByLabel('自定义回答').fill('周五之前完成');
     await card.getByRole('button', { name: '提交' }).click();

@@ -26,8 +26,11 @@ function keepFocus(popup: HTMLElement | null): void {
   if (focused instanceof HTMLElement && popup?.contains(focused)) queueMicrotask(() => focused.focus());
 }
 
-/** Gives no button the focus, which the next key would press. An Enter after a pause means the one that wants it. */
-function focusWhole(popup: HTMLElement | null): void {
+/**
+ * For a dialog that opens by itself: gives no button the focus, which the next key would press. An Enter after a pause
+ * means the one that wants it.
+ */
+export function focusWhole(popup: HTMLElement | null): void {
   const button = document.activeElement;
   if (!popup) return;
   popup.focus();

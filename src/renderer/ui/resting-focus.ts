@@ -64,8 +64,11 @@ function noteArrival({ target }: FocusEvent): void {
   if (target === composerField() && pressedElsewhereAt > -Infinity) notePressedElsewhere();
 }
 
-/** Whether the last press was about the settings of the message, which leaves open whether the user has read it. */
-let isSetting = false;
+/** The settings of the message and the button that stops the agent. They leave open whether the user has read the text. */
+const BESIDE_TEXT = '[aria-haspopup], [data-testid="composer-stop"]';
+
+/** Whether the last press was about these. */
+let isBeside = false;
 
 function noteAim(event: Event): void {
   const { target, type } = event;
@@ -73,14 +76,14 @@ function noteAim(event: Event): void {
   const isInMessage = target.closest('[data-testid="composer"]');
   const key = event instanceof KeyboardEvent ? event.key : undefined;
   if (type === 'pointerdown') {
-    isSetting = isInMessage ? !!target.closest('[aria-haspopup]') : isSetting && !!target.closest(LAYERS);
-    // Other buttons there, such as the one that polishes the text, have an effect that the user hasn't seen yet.
-    if (isInMessage && !target.closest('button:not([role])')) noteWritten();
-    else if (!isSetting) notePressedElsewhere();
+    isBeside = isInMessage ? !!target.closest(BESIDE_TEXT) : isBeside && !!target.closest(LAYERS);
+    // Buttons beside the text, such as the one that polishes it, have an effect that the user hasn't seen yet.
+    if (isInMessage && !target.closest('button:not([role], [data-testid="composer-input"] *)')) noteWritten();
+    else if (!isBeside) notePressedElsewhere();
     return;
   }
   // A key may open another dialog.
-  isSetting = false;
+  isBeside = false;
   if (key === 'Tab' && target !== composerField()) {
     // Keyboard users who walk to the message want to write or send it.
     noteWritten();

@@ -71,7 +71,9 @@ export function HitlCard({
     } else if (key === 'Enter' && target === card) {
       card.querySelector('form')?.requestSubmit();
     } else {
-      if (key.length === 1 && key !== ' ') writeOn(card, digits.current);
+      // The number was meant for the option.
+      if (key === ' ' || key === 'Enter') digits.current = '';
+      else if (key.length === 1) writeOn(card, digits.current);
       return;
     }
     event.preventDefault();
