@@ -283,12 +283,12 @@ test('audio and video play, and stay in place when their file changes', async ()
       element.currentTime = time;
     }, place);
     const source = await player.getAttribute('src');
-    await expect
-      .poll(async () => {
-        await files.write(name, content);
-        return player.getAttribute('src');
-      })
-      .not.toBe(source);
+    const rewrite = async () => {
+      await files.write(name, content);
+      return player.getAttribute('src');
+    };
+    // A file that changes all the time is not read again.
+    await expect.poll(rewrite, { interval: 1000 }).not.toBe(source);
     await expect.poll(() => player.evaluate((element: HTMLMediaElement) => element.currentTime)).toBe(place);
   }
 });
