@@ -33,7 +33,7 @@ beforeAll(async () => {
         ...clauses,
         '| 项目 | 金额 |\n| --- | --- |\n| 定金 | **24,250** |',
         '1. 先签字\n2. 再付款',
-        '按 $x^2+y_1$ 计算',
+        '按 $x^2+y_1$ 计算，排放 CO$_2$',
       ].join('\n\n'),
     );
     log.appendToTurn(turn, 'chat.file', { files: [{ name: '修订对照.md', path: join(computer.dir, '修订对照.md') }] });
@@ -65,6 +65,7 @@ test.each([
   ['across list items', '签字 再付款'],
   // The source of a formula is among the texts of its drawing.
   ['in a formula', 'x^2+y_1', expect.stringContaining('x^2+y_1')],
+  ['partly in a formula', 'CO2', expect.stringMatching(/^CO.*2/)],
   ['in the closed steps', '付款期限写得'],
   ['in a folded question', '甲方所在地法院'],
   ['in the name of a file', '修订对照.md'],

@@ -48,13 +48,14 @@ export function markFoundText(range: Range, elements: Iterable<Element>, { words
 
 /**
  * The search folds white space, and the page has none between blocks. It also draws the numbers of list items without a
- * text, and raises the ordinary digits of exponents.
+ * text, and raises the ordinary digits of exponents, also without the marks that the source of a formula has for it.
  */
 function patternOf(text: string): string {
   return text
     .replace(/[\\^$.*+?()[\]{}|]/g, '\\$&')
     .replace(/(?<!\S)\d+\\[.)] /g, '(?:$&)?')
     .replace(/\s+/g, '\\s*')
+    .replace(/_|\\[\^{}]/g, '$&?')
     .replace(/[²³¹\u2070-\u208b]/g, anyForm);
 }
 
