@@ -150,5 +150,5 @@ function keepBars(row: string, columnCount: number, isHead: boolean): string {
   if (isHead) return kept;
   // The last cell gets what is left over.
   let cell = /^\s*\|/.test(kept) ? 0 : 1;
-  return kept.replace(/(?<!\\)\|(?=.*\S)/g, (bar) => (cell++ < columnCount ? bar : '\0'));
+  return kept.replace(/(?<!\\)\|(?=.*[^\s|])/g, (bar) => (cell++ < columnCount ? bar : '\0'));
 }

@@ -53,6 +53,7 @@ test.each([
     '见https://a.example/wiki/北京、https://a.example/登录',
     '见<link:https://a.example/wiki/北京>、<link:https://a.example/>登录',
   ],
+  ['看https://a.example, http://127.0.0.1:80/?a=1。', '看<link:https://a.example>, <link:http://127.0.0.1:80/?a=1>。'],
   ['https://a.example/b然后，https://müller.example', '<link:https://a.example/b>然后，https://müller.example'],
 ])('%s', (text, expected) => {
   const [, inline] = parseBlocks(text).tokens;
@@ -67,6 +68,7 @@ test.each([
   ['| 相关 | |r| | 0.93 |', ['相关', '|r|', '0.93']],
   ['| 男|女 | 52% | 48% |', ['男|女', '52%', '48%']],
   ['| 样本 | 1 | 2 | 3 |', ['样本', '1', '2 | 3']],
+  ['| 样本 | 1 | 2 | |', ['样本', '1', '2']],
   ['|$5|$6|$7|', ['$5', '$6', '$7']],
   ['| $A$1 | \\| | $ |', ['$A$1', '|', '$']],
 ])('the row %s keeps its cells', (row, cells) => {
