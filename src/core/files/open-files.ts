@@ -111,7 +111,7 @@ export class OpenFiles {
             base64,
             expectedMtimeMs: typeof expectedMtimeMs === 'number' ? expectedMtimeMs : undefined,
             backup: backup === true,
-            onlyBackup: onlyBackup === true,
+            onlyBackup: onlyBackup && (onlyBackup === 'usual' ? 'usual' : 'lasting'),
           },
           this.#deps.replaceFile,
         ),

@@ -62,9 +62,11 @@ export async function writeWorkspaceEditorFile(
     const current = await stat(path).catch(() => undefined);
     if (current && !current.isFile()) return { ok: false, error: INVALID_PATH };
     if (onlyBackup) {
-      const store = (target: string) =>
-        writeFile(target, base64, { encoding: 'base64', mode: current?.mode, flag: 'wx' });
-      return { ok: true, mtimeMs: current?.mtimeMs ?? 0, backupPath: await keepUnderFreeName(path, store) };
+      const content = Buffer.from(base64, 'base64');
+      const store = (target: string) => writeFile(target, content, { mode: current?.mode, flag: 'wx' });
+      const isLasting = onlyBackup === 'lasting';
+      const backupPath = await (isLasting ? keepUnderFreeName(path, store) : keepBackup(path, content, current?.mode));
+      return { ok: true, mtimeMs: current?.mtimeMs ?? 0, backupPath };
     }
     if (current) await requireChangeable(path);
     // A refused save must leave the earlier backup too.
@@ -74,7 +76,7 @@ export async function writeWorkspaceEditorFile(
       // The editor hasn't read the version that is replaced, so the save fails if it can't be kept.
       const isForeign = expectedMtimeMs === undefined;
       const copy = (target: string) => copyFile(path, target, constants.COPYFILE_EXCL);
-      backupPath = await (isForeign ? keepUnderFreeName(path, copy) : keepBackup(path, current.mode));
+      backupPath = await (isForeign ? keepUnderFreeName(path, copy) : keepBackup(path, readFile(path), current.mode));
     }
     await writeFileAtomic(path, Buffer.from(base64, 'base64'), {
       mode: current?.mode,
@@ -114,10 +116,14 @@ function isBase64(text: string): boolean {
 }
 
 /** A failed backup doesn't prevent the save. */
-async function keepBackup(path: string, mode: number): Promise<string | undefined> {
+async function keepBackup(
+  path: string,
+  content: Buffer | Promise<Buffer>,
+  mode: number | undefined,
+): Promise<string | undefined> {
   const backupPath = `${path}.bak`;
   try {
-    await writeFileAtomic(backupPath, await readFile(path), { mode });
+    await writeFileAtomic(backupPath, await content, { mode });
     return backupPath;
   } catch {
     return undefined;

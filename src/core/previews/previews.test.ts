@@ -217,6 +217,9 @@ test('an editor can only overwrite the version that it read', async () => {
   expect(overwritten).toMatchObject({ ok: true, backupPath: kept });
   await save('four', { expectedMtimeMs: overwritten.ok && overwritten.mtimeMs, backup: true });
   expect([await readFile(kept, 'utf8'), await readFile(`${file}.bak`, 'utf8')]).toEqual(['theirs', 'three']);
+  for (const onlyBackup of ['usual', 'lasting']) await save(onlyBackup, { onlyBackup });
+  const copies = ['a.docx', 'a.docx.bak', 'a (2).docx.bak'].map((name) => readFile(join(home, 'work', name), 'utf8'));
+  expect(await Promise.all(copies)).toEqual(['four', 'usual', 'lasting']);
   await rm(file);
   expect(await save('four', { expectedMtimeMs: 1 })).toMatchObject({ conflict: true, ...failure('已不存在') });
   expect(await save('four', { backup: true })).toEqual({ ok: true, mtimeMs: expect.any(Number) });

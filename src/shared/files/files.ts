@@ -97,8 +97,8 @@ export interface EditorFileWriteRequest {
    * one that was made without `expectedMtimeMs`.
    */
   backup?: boolean;
-  /** Leaves the file alone, and stores the content as a backup that no later one replaces. */
-  onlyBackup?: boolean;
+  /** Leaves the file alone, and stores the content as its backup. No later one replaces a lasting backup. */
+  onlyBackup?: 'usual' | 'lasting';
 }
 
 export type EditorFileWriteResult =

@@ -47,7 +47,15 @@ test('finds new files, also copies that keep the time of the original, but none 
   await put('旧.txt');
   const since = (await stat(join(root, '旧.txt'))).birthtimeMs + 1;
   await delay(5);
-  for (const name of ['合同.docx', '按部门/销售部.xlsx', 'node_modules/a.js', '.cache/a', '~$合同.docx', 'a.tmp'])
+  for (const name of [
+    '合同.docx',
+    '按部门/销售部.xlsx',
+    'node_modules/a.js',
+    '.cache/a',
+    '~$合同.docx',
+    'a.tmp',
+    '合同.docx.bak',
+  ])
     await put(name);
   await utimes(join(root, '合同.docx'), new Date(0), new Date(0));
   const found = await findNewFiles(folders, root, since);

@@ -8,8 +8,8 @@ import { scan } from './search.ts';
 /** Each file needs a stat, so of a very large folder only the upper levels are searched. */
 const MAX_ENTRIES = 10_000;
 const STATS_AT_ONCE = 32;
-/** Hidden files and folders, and files that programs remove when they are done. */
-const PASSING = /(?:^|\/)\.|\.(?:tmp|temp|part|crdownload)$|~$/i;
+/** Hidden files and folders, the backups of the editors, and files that programs remove when they are done. */
+const PASSING = /(?:^|\/)\.|\.(?:tmp|temp|bak|part|crdownload)$|~$/i;
 
 /** Returns the files that were created since then, in the order of their creation. */
 export async function findNewFiles(folders: FolderRules, root: string, since: number): Promise<NewFile[]> {

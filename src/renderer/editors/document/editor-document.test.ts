@@ -11,6 +11,7 @@ async function open() {
     hasFolder: true,
     readOnly: '',
     isAgentWorking: false,
+    backup: '',
     kept: [] as string[],
   };
   const document = createEditorDocument({
@@ -22,7 +23,8 @@ async function open() {
     async write({ base64, expectedMtimeMs, onlyBackup }) {
       if (onlyBackup) {
         if (!disk.hasFolder) return { ok: false, error: '' };
-        disk.kept.push(atob(base64));
+        if (onlyBackup === 'lasting') disk.kept.push(atob(base64));
+        else disk.backup = atob(base64);
         return { ok: true, mtimeMs: disk.mtimeMs, backupPath: '/work/a (1).docx.bak' };
       }
       if (!disk.hasFolder) return { ok: false, error: '文件夹已被移动' };
@@ -151,7 +153,9 @@ test('what the user has saved while the agent worked is kept when the agent repl
   };
   await document.save(() => bytes('before'));
   await theirs('asked for');
-  expect(disk.kept).toEqual([]);
+  await theirs('asked for later');
+  expect(disk).toMatchObject({ backup: 'before', kept: [] });
+  expect(document.getState().keptCopy).toBeUndefined();
 
   disk.isAgentWorking = true;
   document.markDirty();

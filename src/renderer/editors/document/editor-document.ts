@@ -126,14 +126,19 @@ export function createEditorDocument(file: EditorFile) {
     });
   }
 
-  /** Copies what the user has saved if the new content may lack it. Resolves to false if that fails. */
+  /**
+   * Copies what the user has saved, which the new content may lack. If that is likely, they are told where the copy is.
+   * Resolves to false if it can't be made then.
+   */
   async function keepOwnVersion(content: string): Promise<boolean> {
-    const base64 = own?.isAtRisk() ? encodeBase64(own.buffer) : content;
+    const base64 = own ? encodeBase64(own.buffer) : content;
     if (base64 === content) return true;
-    const result = await file.write({ base64, onlyBackup: true }).catch(() => undefined);
-    if (!result?.ok || !result.backupPath) return false;
+    const isAtRisk = own!.isAtRisk();
+    const result = await file.write({ base64, onlyBackup: isAtRisk ? 'lasting' : 'usual' }).catch(() => undefined);
+    const copy = result?.ok && result.backupPath;
+    if (isAtRisk && !copy) return false;
     own = undefined;
-    setState({ keptCopy: fileNameFromPath(result.backupPath) });
+    if (isAtRisk && copy) setState({ keptCopy: fileNameFromPath(copy) });
     return true;
   }
 
