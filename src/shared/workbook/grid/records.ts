@@ -112,7 +112,7 @@ export interface LoadedWorkbook extends GridWorkbook {
   tables: Table[];
   /** False if computing the results that the file lacks would take too long. */
   isComputed: boolean;
-  /** Whether every formula has a result that is neither missing nor old. */
+  /** Whether every formula has a result that is neither missing nor old, or gets one from the grid. */
   isCurrent: boolean;
   /** The cells whose results the file lacked: the index of the sheet, the row and the column. */
   newResults: [sheet: number, row: number, column: number][];

@@ -89,7 +89,7 @@ export async function importXlsxToGridSheets(
       })),
       tables,
       isComputed,
-      isCurrent: !unsolved.some((cells) => cells.some(({ value }) => value === undefined)),
+      isCurrent: isComputed && (!isFinished || unsolved.flat().every(({ value }) => value !== undefined)),
       newResults,
       date1904: source.date1904,
       activeSheetId: shown.id,

@@ -15,7 +15,7 @@ import { computeInWorker } from './calculation.ts';
 import { showChineseDigits } from './chinese-digits.ts';
 import { copyResults } from './copied-results.ts';
 import { type GridParts, createGrid } from './create-grid.ts';
-import { continueMonths } from './dragged-months.ts';
+import { continueMonths } from './dragged-series.ts';
 import { enterText, readEntries } from './entered-cells.ts';
 import { showFilteredRows, tellFilteredRows } from './filtered-rows.ts';
 import { watchFocus } from './focus.ts';

@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest';
 import { serialToUtcDate, utcToSerial } from '#shared/workbook/dates';
-import { continueDates } from './dragged-months.ts';
+import { continueDates, continueNumbers } from './dragged-series.ts';
 
 test.each([
   [
@@ -30,4 +30,18 @@ test.each([
   const serials = dates.map((date) => utcToSerial(Date.parse(date), false));
   const toDay = (serial: number) => serialToUtcDate(serial, false).toISOString().slice(0, 10);
   expect(continueDates(serials, 3, false)?.map(toDay)).toEqual(next);
+});
+
+test.each([
+  [
+    [2, 4, 8],
+    [10.6666666666667, 13.6666666666667],
+  ],
+  [
+    [0.048_123, 0.048_124],
+    [0.048_125, 0.048_126],
+  ],
+  [[5], undefined],
+])('%s go on with %s', (numbers, next) => {
+  expect(continueNumbers(numbers, 2)).toEqual(next);
 });

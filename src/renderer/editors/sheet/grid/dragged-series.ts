@@ -33,12 +33,51 @@ export function continueDates(serials: number[], count: number, date1904: boolea
   });
 }
 
-function continueNames(names: string[], count: number, onlyStep: number): string[] | undefined {
+/** Names that are unequally far apart are repeated. */
+function continueNames(names: string[], count: number, onlyStep: number): string[] {
   const places = names.map((name) => NAMES.indexOf(name));
   const step = names.length > 1 ? stepOf(places, YEAR) : onlyStep;
-  if (step === undefined) return undefined;
-  return Array.from({ length: count }, (_, index) => NAMES.at((places.at(-1)! + step * (index + 1)) % YEAR)!);
+  return Array.from({ length: count }, (_, index) =>
+    step === undefined ? names[index % names.length]! : NAMES.at((places.at(-1)! + step * (index + 1)) % YEAR)!,
+  );
 }
+
+/** Returns what follows on the straight line through several numbers. */
+export function continueNumbers(numbers: number[], count: number): number[] | undefined {
+  if (numbers.length < 2) return undefined;
+  const center = (numbers.length - 1) / 2;
+  const mean = numbers.reduce((sum, number) => sum + number) / numbers.length;
+  const slope =
+    numbers.reduce((sum, number, index) => sum + (index - center) * (number - mean), 0) /
+    numbers.reduce((sum, _, index) => sum + (index - center) ** 2, 0);
+  return Array.from({ length: count }, (_, index) =>
+    Number((mean + slope * (numbers.length + index - center)).toPrecision(15)),
+  );
+}
+
+type Fill = NonNullable<NonNullable<Parameters<IAutoFillService['registerRule']>[0]['applyFunctions']>['SERIES']>;
+type Value = string | number;
+
+/** Fills cells with what `findNext` returns for the dragged ones, or as `fill` does if that is nothing. */
+const fillWith =
+  (findNext: (values: Value[], count: number, isBackwards: boolean) => Value[] | undefined, fill: Fill): Fill =>
+  (source, count, direction, ...rest) => {
+    const isBackwards = direction === Direction.UP || direction === Direction.LEFT;
+    const cells = isBackwards ? source.data.toReversed() : source.data;
+    const values = cells.map((cell) => cell?.v as Value);
+    const next = findNext(values, count, isBackwards);
+    if (!next) return fill(source, count, direction, ...rest);
+    const filled = AutoFillTools.fillCopy(cells, count).map((cell, index) => ({ ...cell, v: next[index]! }));
+    return isBackwards ? filled.toReversed() : filled;
+  };
+
+const { dateRule, numberRule } = AutoFillRules;
+const fillNumbers = numberRule.applyFunctions!.SERIES!;
+/** The grid would round to five decimals, and continue 2, 4, 8 with 16. */
+numberRule.applyFunctions!.SERIES = fillWith(
+  (values, count) => continueNumbers(values.map(Number), count),
+  fillNumbers,
+);
 
 /**
  * Continues dragged months, such as 1/1, 2/1 or 一月, 二月. The grid would go on with as many days as were between the
@@ -46,28 +85,19 @@ function continueNames(names: string[], count: number, onlyStep: number): string
  */
 export function continueMonths({ services, workbook }: GridParts): void {
   const date1904 = workbook.getWorkbook().getDateSystem() === DateSystem.Date1904;
-  const { dateRule } = AutoFillRules;
   services.get(IAutoFillService).registerRule({
     type: RULE,
     priority: dateRule.priority + 1,
     match: (cell, accessor) => dateRule.match(cell, accessor) || (!cell?.f && NAMES.includes(String(cell?.v))),
     isContinue: (previous, cell) => previous.type === RULE && typeof previous.cellData?.v === typeof cell?.v,
     applyFunctions: {
-      SERIES(source, count, direction, ...rest) {
-        const isBackwards = direction === Direction.UP || direction === Direction.LEFT;
-        const cells = isBackwards ? source.data.toReversed() : source.data;
-        const values = cells.map((cell) => cell?.v);
-        const isNamed = typeof values[0] === 'string';
-        const next = isNamed
-          ? continueNames(values as string[], count, isBackwards ? -1 : 1)
-          : continueDates(values as number[], count, date1904);
-        if (!next && !isNamed) return dateRule.applyFunctions!.SERIES!(source, count, direction, ...rest);
-        const filled = AutoFillTools.fillCopy(cells, count).map((cell, index) => ({
-          ...cell,
-          ...(next && { v: next[index] }),
-        }));
-        return isBackwards ? filled.toReversed() : filled;
-      },
+      SERIES: fillWith(
+        (values, count, isBackwards) =>
+          typeof values[0] === 'string'
+            ? continueNames(values as string[], count, isBackwards ? -1 : 1)
+            : (continueDates(values as number[], count, date1904) ?? continueNumbers(values as number[], count)),
+        dateRule.applyFunctions!.SERIES!,
+      ),
     },
   });
 }
