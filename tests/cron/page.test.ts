@@ -60,7 +60,7 @@ test('a task is created in the dialog, and switched off and on', async () => {
   await pick('小时', '08');
   await pick('分钟', '30');
   for (const day of ['周六', '周日']) await button(day).click();
-  for (const note of ['只在 PelvoDevu 运行时执行', '助手有完全访问权限，不会询问你'])
+  for (const note of ['只在 PelvoDevu 运行时执行', '助手有完全访问权限，不会询问你', '任务在自己的文件夹里工作'])
     await editor().getByText(note).waitFor();
   await audit('editor');
   await editor().getByRole('combobox', { name: '小时' }).click();

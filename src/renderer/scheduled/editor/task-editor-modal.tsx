@@ -36,6 +36,7 @@ import {
 import styles from './editor.module.css';
 
 const NOTICE_MS = 3000;
+const FOLDER_NOTE = '任务在自己的文件夹里工作。要用项目里的文件，请在那个项目里让助手创建，或在内容里写出完整路径。';
 const TOO_LATE = '任务的执行时间已过，修改没有保存。';
 
 interface Texts {
@@ -206,7 +207,13 @@ export function TaskEditorModal({ task, scope, listed, onSaved, onClose }: TaskE
             </p>
           )}
         </div>
-        {flavour === 'local' && <p className={styles.note}>只在 PelvoDevu 运行时执行。{UNATTENDED_NOTE}</p>}
+        {flavour === 'local' && (
+          <p className={styles.note}>
+            只在 PelvoDevu 运行时执行。{UNATTENDED_NOTE}
+            {/* One that the agent has created in a project works there. */}
+            {!task && FOLDER_NOTE}
+          </p>
+        )}
         {question}
       </div>
     </MessageModal>
