@@ -3,6 +3,7 @@ import { join } from 'node:path';
 import { unzipSync } from 'fflate';
 import type { Locator } from 'playwright-core';
 import { beforeAll, expect, test } from 'vitest';
+import { turnedPhoto } from '#shared/files/testing/turned-photo';
 import { strictForm } from '#shared/testing/strict-form';
 import { UID } from '../phone/both-devices.ts';
 import { LinkedFiles } from '../previews/linked-files.ts';
@@ -316,8 +317,7 @@ test('a photo that is stored lying on its side is inserted upright, and shown as
     return canvas.toDataURL('image/jpeg').split(',')[1]!;
   });
   const jpeg = Buffer.from(encoded, 'base64');
-  const note = Buffer.from('ffe1002245786966000049492a0008000000010012010300010000000600000000000000', 'hex');
-  const photo = Buffer.concat([jpeg.subarray(0, 2), note, jpeg.subarray(2)]);
+  const photo = turnedPhoto(jpeg, 6);
   await open('照片.pptx', withParts(DECK, { 'media/image1.png': photo }));
   /** Whether the picture's upper right quarter and its lower left one are black. */
   const quarters = async (index: number) => {

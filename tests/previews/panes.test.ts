@@ -283,12 +283,7 @@ test('audio and video play, and stay in place when their file changes', async ()
       element.currentTime = time;
     }, place);
     const source = await player.getAttribute('src');
-    const rewrite = async () => {
-      await files.write(name, content);
-      return player.getAttribute('src');
-    };
-    // A file that changes all the time is not read again.
-    await expect.poll(rewrite, { interval: 1000 }).not.toBe(source);
+    await files.rewrite(name, content, files.preview.locator(`${tag}:not([src="${source}"])`));
     await expect.poll(() => player.evaluate((element: HTMLMediaElement) => element.currentTime)).toBe(place);
   }
 });

@@ -9,12 +9,26 @@ export function repairInsertedPictures({ surface }: WordEngine): void {
   if (!surface) return;
   const insertImage = surface.insertImage.bind(surface);
   surface.insertImage = async (input) => {
-    const picture = await uprightPicture(new Blob([input.bytes as BlobPart], { type: input.mime }));
-    const result = await insertImage({ ...input, bytes: new Uint8Array(await picture.arrayBuffer()) });
+    const original = new Blob([input.bytes as BlobPart], { type: input.mime });
+    const picture = await uprightPicture(original);
+    const size = picture === original ? {} : await sizeOf(picture, input);
+    const result = await insertImage({ ...input, ...size, bytes: new Uint8Array(await picture.arrayBuffer()) });
     // The editor fails if the caret moves before it has finished.
     if (result.ok) setTimeout(() => moveBehind(surface, input));
     return result;
   };
+}
+
+interface PrintedSize {
+  widthPoints: number;
+  heightPoints: number;
+}
+
+/** The editor knows that a JPEG picture is turned, but not a PNG. */
+async function sizeOf(picture: Blob, { widthPoints, heightPoints }: PrintedSize): Promise<PrintedSize> {
+  const { width, height } = await createImageBitmap(picture);
+  const isKnown = width > height === widthPoints > heightPoints;
+  return isKnown ? { widthPoints, heightPoints } : { widthPoints: heightPoints, heightPoints: widthPoints };
 }
 
 function moveBehind(
