@@ -1,5 +1,6 @@
 import { useRef, useState } from 'react';
 import type { NamedPath } from '#shared/bridge/files';
+import { fileNameFromPath } from '#shared/files/preview-paths';
 import { withTimeout } from '#shared/lib/async';
 import { isFileGone } from '../../artifacts/file-actions.tsx';
 import { friendlyIpcErrorMessage } from '../../bridge/errors.ts';
@@ -136,7 +137,8 @@ export function useAttachments({ editor, draftKey, showError, clearError, closeM
 /** Leaves out objects that are not on disk, such as a picture copied from a web page. */
 async function toLocalFiles(objects: File[]): Promise<NamedPath[]> {
   const paths = await Promise.all(objects.map((object) => zarn.files.pathForDrop(object)));
-  return keepExisting(paths.map((path, index) => ({ name: objects[index]!.name || path, path })));
+  // Of files that share a name, the browser gives all but the first another one.
+  return keepExisting(paths.map((path) => ({ name: fileNameFromPath(path), path })));
 }
 
 /** Keeps a file that can't be checked. Its upload tells why. */
