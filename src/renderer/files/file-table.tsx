@@ -101,24 +101,30 @@ export function FileTable({ rows, all = rows }: FileTableProps) {
       sort: isCloud && isAscending ? 'ascending' : 'descending',
       cell: ({ modifiedAt }) => formatDateTime(modifiedAt),
     },
+    !isNarrow && {
+      id: 'add',
+      header: '添加到任务',
+      isHeaderHidden: true,
+      width: 120,
+      from: 'wide',
+      cell: (entry) =>
+        !entry.isFolder && (
+          <Button small className={styles.onHover} onClick={() => addToTask([entry])}>
+            添加到任务
+          </Button>
+        ),
+    },
     {
       id: 'actions',
       header: '操作',
       isHeaderHidden: true,
-      width: isNarrow ? 56 : 150,
+      width: 56,
       cell: (entry) => (
-        <div className={styles.rowActions}>
-          {!entry.isFolder && !isNarrow && (
-            <Button small className={styles.onHover} onClick={() => addToTask([entry])}>
-              添加到任务
-            </Button>
-          )}
-          <IconButton
-            icon={Ellipsis}
-            label={`更多操作 ${entry.name}`}
-            onClick={({ currentTarget }) => setMenu({ entry, at: menuPointOf(currentTarget) })}
-          />
-        </div>
+        <IconButton
+          icon={Ellipsis}
+          label={`更多操作 ${entry.name}`}
+          onClick={({ currentTarget }) => setMenu({ entry, at: menuPointOf(currentTarget) })}
+        />
       ),
     },
   ];
