@@ -25,6 +25,12 @@ test.each([
   ],
   ['copy_file', { path: '/a', from: '/a', force: true }, 'copy_file', ['path: /a', 'from: /a', 'force: true']],
   ['edit_file', { path: '/a', from: '/a' }, '/a', ['from: /a']],
+  [
+    'edit_file',
+    { path: '/a', old_string: '很长的旧文字', new_string: '新', replace_all: true },
+    '/a',
+    ['replace_all: true', 'old_string: 很长的旧文字', 'new_string: 新'],
+  ],
   ['cron_create_job', { cron_expr: '0 9 1 * *' }, 'cron_create_job（每月1日 09:00）', ['cron_expr: 0 9 1 * *']],
   ['cron_create_job', { cron_expr: '0 9 5 7 *' }, 'cron_create_job（7月5日 09:00）', ['cron_expr: 0 9 5 7 *']],
   [

@@ -98,13 +98,18 @@ export function approvalDetails(commandText: string, toolName = ''): { target?: 
   };
 }
 
-/** The command comes first, and then the shortest: only what is in sight tells the user what they allow. */
+/**
+ * The command comes first, and then the shortest: only what is in sight tells the user what they allow. A new text always
+ * stands below the old one that it replaces.
+ */
 function namedTexts(args: Record<string, unknown>, command?: unknown): string[] {
   const isOther = (name: string) => Number(args[name] !== command);
+  const textOfArgument = (name: string) => (name in args ? namedInput({ [name]: args[name] }) : '');
+  const lengthOf = (name: string) =>
+    textOfArgument(name).length + (name.startsWith('new') ? textOfArgument(name.replace('new', 'old')).length : 0);
   return Object.keys(args)
-    .map((name) => ({ name, text: namedInput({ [name]: args[name] }) }))
-    .sort((a, b) => isOther(a.name) - isOther(b.name) || a.text.length - b.text.length)
-    .map(({ text }) => text);
+    .toSorted((a, b) => isOther(a) - isOther(b) || lengthOf(a) - lengthOf(b))
+    .map(textOfArgument);
 }
 
 /** Few users can read the schedule in the call that creates or changes a scheduled task. */
