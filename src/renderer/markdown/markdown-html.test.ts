@@ -10,6 +10,13 @@ test('what a document cannot use becomes text, and references are resolved', () 
   );
 });
 
+test('the lines of a list item and of a formula stay apart', () => {
+  const html = markdownToHtml('3) 成绩\n   >90 分\n\n$$\na \\le\nb\n$$');
+  expect(html.replaceAll('\n', '')).toBe(
+    '<ol start="3" data-mark=")"><li>成绩<br>&gt;90 分</li></ol><p>$$a \\le<br>b$$</p>',
+  );
+});
+
 test('a table keeps numbers that a spreadsheet program would change', () => {
   const cells = markdownToHtml('| 周次 | 账号 | 金额 |\n| --- | ---: | --- |\n| 1-2 | 6222021234567890123 | 1,200 |')
     .split('\n')

@@ -16,6 +16,11 @@ rules.td_open = (tokens, index, options, _env, renderer) => {
   }
   return renderer.renderToken(tokens, index, options);
 };
+// In a list without blank lines, the paragraphs of an item have no element.
+rules.paragraph_open = (tokens, index, options, _env, renderer) =>
+  tokens[index]!.hidden && tokens[index - 1]!.type === 'paragraph_close'
+    ? '<br>'
+    : renderer.renderToken(tokens, index, options);
 rules.ordered_list_open = (tokens, index, options, _env, renderer) => {
   const list = tokens[index]!;
   if (list.markup !== '.') list.attrSet('data-mark', list.markup);
