@@ -20,15 +20,20 @@ const relationship = (type: string, target: string, mode = ' TargetMode="Externa
   `<Relationship Type="x/${type}" Target="${target}"${mode}/>`;
 
 test.each([
-  ['a link', relationship('hyperlink', 'https://a'), relationship('hyperlink', 'https://a')],
+  ['a link', relationship('hyperlink', 'https://a'), relationship('hyperlink', 'NULL')],
   ['a part', relationship('styles', 'styles.xml', ''), relationship('styles', 'styles.xml', '')],
   ['a template', relationship('attachedTemplate', '\\\\host\\a'), relationship('attachedTemplate', 'NULL')],
   ['a picture', relationship('image', 'http://host'), relationship('image', 'NULL')],
   ['an object', relationship('oleObject', '//host/a', ''), relationship('oleObject', 'NULL', '')],
   ['a hidden mode', relationship('frame', 'a', ' TargetMode="&#69;xternal"'), relationship('frame', 'NULL')],
-  ['a page number', field(' PA', 'GE '), field(' PA', 'GE ')],
+  ['a page number', field(' PA', 'GE '), field(' PAGE ', '')],
   ['a linked picture', field(' INCLUDE', 'PICTURE "http://host"'), field(' ADDIN ', '')],
   ['a linked file', field('<!--PAGE-->', ' LINK Excel "\\\\host\\a" \\a'), field(' ADDIN ')],
+  [
+    'a hidden field',
+    field('<x:instrText> EQ </x:instrText>', 'DDE cmd'),
+    field('<x:instrText> EQ DDE cmd</x:instrText>', ''),
+  ],
   ['a field in a field', field(' IF 1 = 1 ', field('DDEAUTO cmd')), field(' IF 1 = 1 ', field(' ADDIN '))],
   ['a simple field', '<w:fldSimple w:instr="INCLUDETEXT a"/>', '<w:fldSimple w:instr=" ADDIN "/>'],
   ['an old picture', '<v:imagedata src="http://host" r:id="rId1"/>', '<v:imagedata src="" r:id="rId1"/>'],

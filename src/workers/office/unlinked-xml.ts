@@ -7,11 +7,10 @@ const ADDRESSES = new Set(['src', 'href', 'schemaLocation', 'manifestLocation'])
 /** A place in the same part, embedded data, or the id of a relationship. */
 const INNER_ADDRESS = /^(?:#|data:|\w*$)/;
 const OUTSIDE = /^\s*(?:[a-z][\w+.-]*:|[\\/]{2})/i;
-const CLICKED_LINK = /^(?:https?|mailto):/i;
 
-/** Fields that depend on the page, are drawn without a stored result, or lead to a place. None of them reads a file. */
+/** Fields that depend on the page or are drawn without a stored result. None of them reads a file. */
 const DRAWN_FIELDS =
-  /^\s*(?:=|(?:PAGE|NUMPAGES|SECTION|SECTIONPAGES|STYLEREF|IF|DATE|TIME|TOC|PAGEREF|REF|NOTEREF|HYPERLINK|EQ|SYMBOL|ADVANCE|LISTNUM|AUTONUM|AUTONUMLGL|AUTONUMOUT|FORMTEXT|FORMCHECKBOX|FORMDROPDOWN|MACROBUTTON|GOTOBUTTON|DISPLAYBARCODE)\b)/i;
+  /^\s*(?:=|(?:PAGE|NUMPAGES|SECTION|SECTIONPAGES|STYLEREF|IF|DATE|TIME|TOC|PAGEREF|REF|NOTEREF|EQ|SYMBOL|ADVANCE|LISTNUM|AUTONUM|AUTONUMLGL|AUTONUMOUT|FORMTEXT|FORMCHECKBOX|FORMDROPDOWN|MACROBUTTON|GOTOBUTTON|DISPLAYBARCODE)\b)/i;
 /** The instruction of a field that always keeps its stored result. */
 const KEEP_RESULT = ' ADDIN ';
 
@@ -19,8 +18,8 @@ const localName = (name: string) => name.slice(name.indexOf(':') + 1);
 const safeInstruction = (instruction: string) => (DRAWN_FIELDS.test(instruction) ? instruction : KEEP_RESULT);
 
 /**
- * Writes the part of an office document anew, without what an office program would fetch when it opens the document.
- * Links that wait for a click stay. Throws on malformed XML.
+ * Writes a part of an office document anew, without any address that an office program could request when it opens the
+ * document. Throws on malformed XML.
  */
 export function unlinkedXml(xml: string): string {
   const parser = new SaxesParser();
@@ -33,9 +32,9 @@ export function unlinkedXml(xml: string): string {
 
   function endField(): void {
     const pieces = fields.pop() ?? [];
-    const instruction = pieces.map((at) => written[at]).join('');
-    if (safeInstruction(instruction) === instruction) return;
-    for (const [index, at] of pieces.entries()) written[at] = index ? '' : KEEP_RESULT;
+    const instruction = safeInstruction(pieces.map((at) => written[at]).join(''));
+    // In one piece, since an office program may skip some of the others, and find another instruction in the rest.
+    for (const [index, at] of pieces.entries()) written[at] = index ? '' : instruction;
   }
 
   function safeValue(element: string, attribute: string, value: string): string {
@@ -86,9 +85,11 @@ export function unlinkedXml(xml: string): string {
   return written.join('');
 }
 
-/** Deleting the relationship would damage the document. "NULL" is the target that Office writes for a broken link. */
+/**
+ * Deleting the relationship would damage the document. "NULL" is the target that Office writes for a broken link. Links to
+ * click go too: a preview has none, and an office program may use one as a picture or a template.
+ */
 function unlink(relationship: Record<string, string>): void {
-  const { TargetMode: mode = 'Internal', Type: type = '', Target: target = '' } = relationship;
-  const isInner = mode === 'Internal' && !OUTSIDE.test(target);
-  if (!isInner && !(type.endsWith('/hyperlink') && CLICKED_LINK.test(target))) relationship.Target = 'NULL';
+  const { TargetMode: mode = 'Internal', Target: target = '' } = relationship;
+  if (mode !== 'Internal' || OUTSIDE.test(target)) relationship.Target = 'NULL';
 }
