@@ -11,7 +11,8 @@ const message = (role: ChatMessage['role'], createdAt: number, blocks: ChatMessa
 });
 
 function filesOf(answer: string, files: Record<string, number>, isProject: boolean): string[] {
-  const user = message('user', 100, [{ type: 'text', text: '做一张表' }]);
+  const photo = { type: 'file' as const, name: '照片.jpg', url: '/w/照片.jpg' };
+  const user = message('user', 100, [photo, { type: 'text', text: '做一张表' }]);
   const response = message('assistant', 200, [
     { type: 'tool_use', toolName: 'write_file', toolInput: { path: '/w/make.py', content: '' } },
     { type: 'tool_use', toolName: 'run_command', toolInput: { command: 'python make.py' } },
@@ -27,6 +28,7 @@ const parts = Object.fromEntries(Array.from({ length: 30 }, (_, index) => [`部�
 test.each([
   ['in its own folder', '完成', { '销售.xlsx': 150, '图.png': 160 }, false, ['销售.xlsx', '图.png']],
   ['not those of other turns', '完成', { '早.xlsx': 99, '晚.xlsx': 201 }, false, []],
+  ['not what the user has sent from the phone', '完成', { '照片.jpg': 101, '照片2.jpg': 150 }, false, ['照片2.jpg']],
   ['not what the agent has written with another tool', '完成', { 'make.py': 120 }, false, []],
   [
     'in a project, where others write too',

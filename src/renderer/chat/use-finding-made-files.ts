@@ -5,7 +5,7 @@ import { useMadeFiles } from '../artifacts/made-files.ts';
 import { zarn } from '../bridge/zarn.ts';
 import { isRunActive } from '../chat-model/run.ts';
 import { type ChatTurn, liveRunForTurn } from '../chat-model/turns.ts';
-import { filesOfCommands, periodOf, writingSteps } from '../chat-model/writing-steps.ts';
+import { filesOfCommands, hasCommand, periodOf } from '../chat-model/writing-steps.ts';
 import { useAppStore } from '../store/index.ts';
 import { folderOwnerOf, isUserSelectableWorkspace } from '../store/workspace-choice.ts';
 
@@ -21,7 +21,7 @@ export function useFindingMadeFiles(conversationId: string, isCloud: boolean, tu
       const run = liveRunForTurn(turn, state.runs[conversationId], index === turns.length - 1);
       return { turn, run, ...periodOf(turn, run) };
     });
-    const withCommands = all.filter(({ turn, run }) => writingSteps(turn, run)?.hasCommand);
+    const withCommands = all.filter(({ turn, run }) => hasCommand(turn, run));
     const key = JSON.stringify(withCommands.map(({ turn, to }) => [turn.id, to]));
     if (withCommands.length === 0 || key === searched.current) return;
     searched.current = key;
