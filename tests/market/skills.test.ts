@@ -99,7 +99,7 @@ test('a skill is found, installed, used by the agent, switched off and removed',
   await page.getByRole('option', { name: '会议纪要' }).click();
   await ask(page, '整理笔记');
   await page.getByText('整理笔记 · 技能：会议纪要').waitFor();
-  await button('删除').click();
+  await page.getByTestId('composer-queue').getByRole('button', { name: '删除' }).click();
   await dialog('删除排队的消息？').getByRole('button', { name: '删除' }).click();
   await approve(page);
 

@@ -203,7 +203,8 @@ export class CloudChatClient {
     let unsubscribe = () => {};
     const settled = new Promise<void>((resolve) => {
       unsubscribe = this.onConnectionClosed(resolve);
-      this.#ws!.once('pong', () => resolve()).ping();
+      for (const event of ['pong', 'message']) this.#ws!.once(event, () => resolve());
+      this.#ws!.ping();
     });
     await withTimeout(settled, CONFIRM_TIMEOUT_MS, () => undefined, signal).finally(unsubscribe);
   }
