@@ -167,6 +167,15 @@ test('a message is sent right after its permissions were chosen, by mouse or by 
   await page.getByTestId('chat-user').filter({ hasText: '第四件事' }).waitFor();
 });
 
+test('what was written during a turn is sent right after the turn was stopped', async () => {
+  await startTask(page, '慢');
+  await page.getByTestId('composer-stop').waitFor();
+  await page.keyboard.type('第五件事');
+  await page.getByTestId('composer-stop').click();
+  await page.keyboard.press('Enter');
+  await page.getByTestId('chat-user').filter({ hasText: '第五件事' }).waitFor();
+});
+
 test('who walks through the page by keyboard keeps their place', async () => {
   const focused = () => page.evaluate(() => document.activeElement?.ariaLabel ?? document.activeElement?.textContent);
   await page.keyboard.press('Tab');

@@ -114,8 +114,10 @@ test.runIf(process.platform === 'linux')('a terminal runs in the workspace and e
   await page.keyboard.press('Control+w');
   await page.keyboard.type('> words\n');
   await expect.poll(() => readFile(join(dirname(file), 'words'), 'utf8').catch(() => '')).toBe('kept\n');
-  await page.keyboard.press('Shift+F6');
-  await page.keyboard.press('Control+w');
+  // Nor does the key close it from the message, where the user may expect the same.
+  await page.getByTestId('composer-input').press('Control+w');
+  await pane().locator('.xterm-rows').waitFor();
+  await page.getByRole('tab', { name: '终端' }).press('Control+w');
   const current = dock().getByRole('tab', { selected: true });
   await expect.poll(() => current.evaluate((tab) => tab === document.activeElement)).toBe(true);
   await expect.poll(() => readFile(`/proc/${pid}/stat`).catch(() => 'gone')).toBe('gone');

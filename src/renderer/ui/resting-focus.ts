@@ -189,11 +189,11 @@ export function returnFocusAfterClicks(): () => void {
       if (key === 'Enter' && document.activeElement !== target) event.preventDefault();
       return;
     }
-    // After reading a text or copying from it, which leaves the focus there. A link in a document leads to another tab.
+    // After reading a text or copying from it, which leaves the focus there, or after a button beside it.
     const isReading =
       target.matches(READING) ||
       (isByMouse && target === document.body) ||
-      (target.matches('[role="tab"]') && !!document.querySelector(READ_IN_TAB));
+      (target.matches('[data-testid="workspace-dock"] button') && !!document.querySelector(READ_IN_TAB));
     if (isReading && isTyping(event)) visibleField()?.focus();
     if (key === 'Tab' || key === 'F6' || (key !== 'Escape' && target.matches(ON_CONTROL))) isByMouse = false;
   }

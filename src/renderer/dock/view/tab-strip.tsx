@@ -9,7 +9,7 @@ import { FileName } from '../../ui/file-name.tsx';
 import { IconButton } from '../../ui/icon-button.tsx';
 import { MenuItem, type Point, PointMenu } from '../../ui/menu.tsx';
 import { useDockStore } from '../index.ts';
-import { DOCK_FILES_PLUGIN_ID } from '../plugins/registry.ts';
+import { DOCK_FILES_PLUGIN_ID, DOCK_TERMINAL_ID } from '../plugins/registry.ts';
 import { type DockConversationState, shownTitles } from '../tabs.ts';
 import { DockTabIcon } from './icons.tsx';
 import { UnsavedDialog } from './unsaved-dialog.tsx';
@@ -71,14 +71,18 @@ export function TabStrip({ dockKey, dock: { tabs, activeId } }: { dockKey: strin
     else close();
   }
 
-  /** While a tab is shown, Ctrl+W closes it instead of the window. A shell deletes a word with it. */
+  /**
+   * While a tab is shown, Ctrl+W closes it instead of the window. A shell deletes a word with it, and the user may expect
+   * the same of a message.
+   */
   const closeByKey = useEffectEvent((event: globalThis.KeyboardEvent) => {
     const isClose = event.ctrlKey && !event.shiftKey && !event.altKey && shortcutKey(event) === 'w';
-    const isShown = activeId && !list.current!.closest('[inert]');
-    if (!isClose || !isShown || document.activeElement!.closest('[role="dialog"], [data-own-shortcuts]')) return;
+    const shown = list.current!.closest('[inert]') ? undefined : tabs.find(({ id }) => id === activeId);
+    if (!isClose || !shown || document.activeElement!.closest('[role="dialog"], [data-own-shortcuts]')) return;
     event.preventDefault();
     event.stopPropagation();
-    if (!event.repeat) requestClose([activeId]);
+    const isMeant = isFocusInDock() || shown.pluginId !== DOCK_TERMINAL_ID;
+    if (isMeant && !event.repeat) requestClose([shown.id]);
   });
   useEffect(() => {
     // The editors would take the key.
