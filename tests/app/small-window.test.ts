@@ -72,7 +72,6 @@ test('beside the task panel and the dock, every button of the composer can be cl
   await page.getByTestId('approval-card').waitFor();
   await button('任务面板').click();
   await button('展开工作区').click();
-  // The card is higher than the list.
   const top = (await boxOf(page.getByTestId('chat-list'))).y;
   for (const text of ['允许写入文件吗？', '季度总结.md']) {
     const shown = page.getByTestId('approval-card').getByText(text, { exact: true });
@@ -81,6 +80,32 @@ test('beside the task panel and the dock, every button of the composer can be cl
   await composer().getByRole('textbox').fill('再补充一点');
   await button('加入队列').waitFor();
   expect(await coveredIn(composer())).toEqual([]);
+});
+
+test('the beginning of a command and the first answer are in view, however little room is left', async () => {
+  await startTask(page, `运行 \`rm -rf 合同 && ${'python3 scripts/export.py --columns 省份,客户 && '.repeat(12)}ls\``);
+  const card = page.getByTestId('approval-card');
+  await card.waitFor();
+  for (const text of ['然后写总结', '再发给王经理']) await ask(page, text);
+  await composer().getByRole('textbox').fill('一\n二\n三\n四\n五');
+  const hidden = () =>
+    card.evaluate((element) => {
+      const line = document.createRange();
+      line.setStart(element.querySelector('pre > div')!.firstChild!, 0);
+      line.setEnd(line.startContainer, 6);
+      const option = element.querySelector('[data-hitl-option]')!;
+      return [element.querySelector('h2')!, line, option].flatMap((part) => {
+        const { left, top, bottom } = part.getBoundingClientRect();
+        const isSeen = [top + 2, bottom - 2].every((y) => element.contains(document.elementFromPoint(left + 5, y)));
+        return isSeen ? [] : [part.toString()];
+      });
+    });
+  // The last ones are screens of 1080 and 768 lines that Windows enlarges to 250 % and 150 %.
+  for (const size of [SIZE, { width: 1366, height: 690 }, { width: 768, height: 432 }, { width: 910, height: 432 }]) {
+    await page.setViewportSize(size);
+    await expect.poll(hidden, { message: `${size.width} x ${size.height}` }).toEqual([]);
+  }
+  await page.setViewportSize(SIZE);
 });
 
 test('a message appears above the composer', async () => {

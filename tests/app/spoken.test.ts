@@ -81,7 +81,7 @@ test('signing in', async () => {
 
 test('what the agent wants to do is said before it is allowed', async () => {
   await write('写文件：周报.md');
-  await announced(/^助手在等你确认：允许写入文件吗？.*周报\.md/);
+  await announced(/^助手在等你确认：允许写入文件吗？.*周报\.md……后面还有 \d+ 个字，请在卡片里读完/);
   await goTo('本次允许', 'Shift+Tab');
   const said = (await heard()).join(' ').replace(/\s/g, '');
   const details = await page.getByTestId('approval-command').innerText();

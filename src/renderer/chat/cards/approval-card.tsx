@@ -25,15 +25,15 @@ export function ApprovalCard({ approval, dock }: { approval: ApprovalRequest; do
       target={target}
       details={
         <>
-          {callGoal && (
-            <p className={styles.statement} title={visibleText(callGoal)}>
-              助手的说明：{visibleText(callGoal)}
-            </p>
-          )}
           {commandText && (
             <ApprovalDetails key={id} toolName={toolName} commandText={commandText} texts={texts}>
               <ReplacedFile path={writtenFile(commandText, toolName)} />
             </ApprovalDetails>
+          )}
+          {callGoal && (
+            <p className={styles.statement} title={visibleText(callGoal)}>
+              助手的说明：{visibleText(callGoal)}
+            </p>
           )}
         </>
       }

@@ -92,34 +92,33 @@ export function HitlCard({
       data-own-keys
       data-testid={testId}
     >
-      <div className={styles.question} data-pinned={isShort(target)}>
-        <header className={styles.head}>
-          <Icon />
-          <ClampedTitle id={`${id}-title`} text={visibleText(title)} />
-          {pager}
-        </header>
+      <header className={styles.head}>
+        <Icon />
+        <ClampedTitle id={`${id}-title`} text={visibleText(title)} />
+        {pager}
+      </header>
+      <div className={styles.subject}>
         {target && (
           <p id={`${id}-target`} className={styles.target}>
             <FoldedText key={target} text={visibleText(target)} />
           </p>
         )}
+        <div id={`${id}-details`}>{details}</div>
       </div>
-      <div id={`${id}-details`}>{details}</div>
-      {children}
-      {isNumbered && (
-        <p className={styles.keys}>
-          <span>
-            点击卡片标题<span>，或用 Shift+Tab 移入卡片</span>后，
-          </span>
-          可按数字键移到选项，再按 Enter 选择
-        </p>
-      )}
+      <div className={styles.answers}>
+        {children}
+        {isNumbered && (
+          <p className={styles.keys}>
+            <span>
+              点击卡片标题<span>，或用 Shift+Tab 移入卡片</span>后，
+            </span>
+            可按数字键移到选项，再按 Enter 选择
+          </p>
+        )}
+      </div>
     </section>
   );
 }
-
-/** Whether the text leaves room for the options. */
-const isShort = (text: string) => text.length <= 100 && !text.includes('\n');
 
 /** Puts the text into the card's own field or else the composer, where the character of the current key follows it. */
 function writeOn(card: HTMLElement, text: string): void {

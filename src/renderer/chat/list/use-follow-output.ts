@@ -2,6 +2,8 @@ import { type RefObject, useCallback, useLayoutEffect, useRef, useState } from '
 
 /** Within this distance the list counts as scrolled to the bottom. */
 const BOTTOM_THRESHOLD_PX = 48;
+/** On a zoomed page, a change of size moves the list by parts of a pixel. */
+const ROUNDING_PX = 2;
 /** Debounce for window resizes. */
 const WINDOW_SETTLE_MS = 140;
 /** How long scrolling may continue after a wheel or key event. */
@@ -57,7 +59,7 @@ export function useFollowOutput(view: RefObject<HTMLElement | null>, content: Re
       // Content that briefly shrinks also scrolls the list up, so check that the user did it.
       const isMoved = list.scrollHeight === lastLength || performance.now() < gestureUntil;
       // Even a small scroll up stops following, so that new output doesn't pull the user back down.
-      if (distance > 1 && list.scrollTop < lastTop && isMoved) isFollowing.current = false;
+      if (distance > ROUNDING_PX && list.scrollTop < lastTop && isMoved) isFollowing.current = false;
       else if (distance <= BOTTOM_THRESHOLD_PX && performance.now() >= leavingUntil) isFollowing.current = true;
       lastTop = list.scrollTop;
       setAway(distance > BOTTOM_THRESHOLD_PX);

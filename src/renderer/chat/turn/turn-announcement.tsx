@@ -8,7 +8,6 @@ import { useAnnouncement } from '../../ui/announce.ts';
 import { approvalDetails } from '../cards/approval-details.tsx';
 import { approvalQuestion } from '../cards/approval-texts.ts';
 
-/** More of a command is read on the card. */
 const SPOKEN_LENGTH = 200;
 
 /** Tells users of screen readers that the agent has answered or waits for them. */
@@ -27,11 +26,15 @@ export function TurnAnnouncement({ conversationId }: { conversationId: string })
 function announcedQuestion(run: ChatRun): string | undefined {
   const [approval] = pendingApprovals(run);
   if (approval)
-    return `助手在等你确认：${approvalQuestion(approval.presentation.toolName)}${targetOf(approval)}。按 Shift+Tab 回答`;
+    return `助手在等你确认：${approvalQuestion(approval.presentation.toolName)}${subjectOf(approval)}。按 Shift+Tab 回答`;
   return run.askUser && `助手在等你回答：${questionTitle(run.askUser.questions[0]!)} 按 Shift+Tab 回答`;
 }
 
-function targetOf({ presentation: { commandText, toolName } }: ApprovalRequest): string {
+/** The beginning of what the card shows, and how much more that is. */
+function subjectOf({ presentation: { commandText, toolName } }: ApprovalRequest): string {
   const { target, texts } = approvalDetails(commandText ?? '', toolName);
-  return cutText(target ?? texts[0] ?? '', SPOKEN_LENGTH);
+  const [first = '', ...others] = target ? [target, ...texts] : texts;
+  const spoken = cutText(first, SPOKEN_LENGTH);
+  const rest = first.length - spoken.length + others.join('').length;
+  return rest > 0 ? `${spoken}……后面还有 ${rest} 个字，请在卡片里读完` : spoken;
 }
