@@ -87,6 +87,23 @@ test('LibreOffice converts a document once per version, and fetches nothing that
   expect(await preview('损坏.docx')).toBe('binary no');
 });
 
+test('a converted document is copied by its paragraphs', async ({ skip }) => {
+  const reason = whyNoLibreOffice();
+  if (reason) skip(reason);
+  await startApp();
+  await signIn(page);
+  const files = await LinkedFiles.start(page);
+  const texts = [
+    '截至2026年12月15日，总价为 1,296,000.00 元，由双方确认。'.repeat(4),
+    'The price includes tax. '.repeat(9).trim(),
+  ];
+  await files.open('合同.docx', wordDocument(texts));
+  const text = files.preview.locator('.pdf-text-layer > span').first();
+  await text.click(LONG);
+  await page.keyboard.press('Control+a');
+  expect((await copiedText(page)).split('\n')).toEqual(texts);
+});
+
 test.runIf(isLinux)('without a converter the document arrives as it is, and a large file arrives whole', async () => {
   await openWorkspace({ PATH: await pathWithout('soffice') });
   expect(await preview('报告.docx')).toBe('binary PK');

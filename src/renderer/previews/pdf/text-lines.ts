@@ -1,4 +1,4 @@
-import type { TextContent, TextItem } from 'pdfjs-dist/types/src/display/api.d.ts';
+import type { TextPiece } from './page-text.ts';
 
 /** A piece or a line of text, in CSS pixels from the top left of the page's canvas. */
 export interface TextBox {
@@ -34,24 +34,23 @@ export function lineAt(pieces: readonly TextBox[], x: number, y: number): TextBo
  * Finds the blanks between the cells of a table, which become tabs when copied, and the tabs of each. The rows with the
  * most cells show where the columns end, so that blank cells in other rows get tabs, too.
  */
-export function findCellGaps({ items }: TextContent): Map<unknown, string> {
-  const lines: TextItem[][] = [[]];
-  for (const item of items) {
-    if (!('str' in item)) continue;
+export function findCellGaps(pieces: readonly TextPiece[]): Map<TextPiece, string> {
+  const lines: TextPiece[][] = [[]];
+  for (const piece of pieces) {
+    const { str, width, transform } = piece.item;
     // Between words, a blank is narrower than a letter is high.
-    const [, , c, d] = item.transform as number[];
-    if (item.str === ' ' && item.width > Math.hypot(c!, d!)) lines.at(-1)!.push(item);
-    if (item.hasEOL) lines.push([]);
+    if (str === ' ' && width > Math.hypot(transform[2], transform[3])) lines.at(-1)!.push(piece);
+    if (piece.isLineEnd) lines.push([]);
   }
-  const startOf = ({ transform }: TextItem) => Number(transform[4]);
-  const endOf = (item: TextItem) => startOf(item) + item.width;
+  const startOf = ({ item }: TextPiece) => Number(item.transform[4]);
+  const endOf = (piece: TextPiece) => startOf(piece) + piece.item.width;
   const most = lines.reduce((count, { length }) => Math.max(count, length), 0);
   const full = lines.filter(({ length }) => length === most);
   const columnEnds = Array.from({ length: most }, (_, column) => {
     const gaps = full.map((line) => line[column]!);
     return (Math.max(...gaps.map(startOf)) + Math.min(...gaps.map(endOf))) / 2;
   });
-  const tabsOf = (gap: TextItem) => columnEnds.filter((end) => end > startOf(gap) && end < endOf(gap)).length;
+  const tabsOf = (gap: TextPiece) => columnEnds.filter((end) => end > startOf(gap) && end < endOf(gap)).length;
   return new Map(
     lines.flatMap((line) => line.map((gap) => [gap, '\t'.repeat(line.length === most ? 1 : tabsOf(gap))] as const)),
   );

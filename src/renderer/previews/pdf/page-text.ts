@@ -1,0 +1,64 @@
+import type { PDFPageProxy } from 'pdfjs-dist';
+import type { TextItem } from 'pdfjs-dist/types/src/display/api.d.ts';
+import { structuredText } from './structured-text.ts';
+import { findCellGaps } from './text-lines.ts';
+
+export interface TextPiece {
+  item: TextItem;
+  text: string;
+  /** What a gap between cells is copied as if the page doesn't tell its tables. */
+  tabs?: string;
+  isLineEnd: boolean;
+  /** The piece's name in the page's structure. */
+  mark?: string;
+  /** Headers and page numbers aren't part of the document's text. */
+  isDecoration: boolean;
+}
+
+/** Returns a page's text, from left to right in each line. */
+export async function readPageText(page: PDFPageProxy): Promise<TextPiece[]> {
+  const { items } = await page.getTextContent({ includeMarkedContent: true });
+  const open: { tag?: string; id?: string }[] = [];
+  const lines: Omit<TextPiece, 'isLineEnd'>[][] = [[]];
+  for (const item of items) {
+    if ('str' in item) {
+      const mark = open.findLast(({ id }) => id)?.id;
+      const isDecoration = open.some(({ tag }) => tag === 'Artifact');
+      // The end of a line may be an item of its own, which is placed in the next line.
+      if (item.str) lines.at(-1)!.push({ item, text: item.str, mark, isDecoration });
+      if (item.hasEOL) lines.push([]);
+    } else if (item.type === 'endMarkedContent') open.pop();
+    else open.push(item);
+  }
+  const pieces = lines.flatMap((line, index) =>
+    inOrder(line).map((piece, at) => ({ ...piece, isLineEnd: at === line.length - 1 && index < lines.length - 1 })),
+  );
+  const gaps = findCellGaps(pieces);
+  for (const [index, piece] of pieces.entries()) {
+    piece.tabs = gaps.get(piece);
+    if (isSpacing(piece.item, pieces[index - 1]?.text, pieces[index + 1]?.text)) piece.text = '';
+  }
+  return pieces;
+}
+
+/** A sign that the font lacks may come before the text at its left: "用于 −20" would be read as "−用于 20". */
+function inOrder<T extends Pick<TextPiece, 'item'>>(line: T[]): T[] {
+  const isPlain = line.every(({ item: { dir, transform } }) => dir === 'ltr' && transform[0] > 0 && transform[1] === 0);
+  return isPlain ? line.toSorted((a, b) => a.item.transform[4] - b.item.transform[4]) : line;
+}
+
+/** Office programs set Chinese letters and digits apart, by less than any font's blank is wide. */
+const MAX_SPACING = 0.21;
+const HAN = /\p{Script=Han}/u;
+
+function isSpacing({ str, width, transform }: TextItem, before = '', after = ''): boolean {
+  if (str !== ' ' || width > MAX_SPACING * Math.hypot(transform[2], transform[3])) return false;
+  return HAN.test(before.slice(-1)) !== HAN.test(after.slice(0, 1));
+}
+
+/** Returns the text of a page, or of a selection in it, for the clipboard. */
+export async function joinPieces(page: PDFPageProxy, pieces: readonly TextPiece[]): Promise<string> {
+  const tree = pieces.some(({ mark }) => mark) ? await page.getStructTree().catch(() => null) : null;
+  const text = tree && structuredText(tree, pieces);
+  return text ?? pieces.map(({ text: plain, tabs, isLineEnd }) => (tabs || plain) + (isLineEnd ? '\n' : '')).join('');
+}
