@@ -488,17 +488,11 @@ test('a Word document shows its bullets, table styles, charts and embedded objec
     },
   );
   await files.open('图表.docx', document);
-  const bullet = files.preview.getByText('要点1');
-  const generated = () => bullet.evaluate((text) => getComputedStyle(text.closest('p')!, '::before').content);
   // A computer that has the fonts shows the original characters.
   if (process.platform === 'linux') {
-    await expect.poll(generated).toContain('•');
+    await shown('•');
     await shown('☑');
   }
-  // Both uses of a list count on, and the one with a start of its own begins anew.
-  const listOf = (text: string) => files.preview.getByText(text).evaluate((element) => element.closest('p')!.className);
-  expect(await listOf('要点2')).toBe(await listOf('要点1'));
-  expect(await listOf('要点3')).not.toBe(await listOf('要点1'));
   await files.preview.getByRole('heading', { name: '费用', level: 1 }).waitFor();
   const weightOf = (text: string) =>
     files.preview.getByText(text).evaluate((element) => getComputedStyle(element).fontWeight);
@@ -594,18 +588,44 @@ test('a Word document shows its formulas whole', async () => {
     ),
     part('borderBox', e('y')),
     part('sSup', e('e') + part('sup', text('−') + square)),
+    part('d', part('e', `<m:f>${part('num', text('a+b'))}${part('den', text('2'))}</m:f>`)),
+    part('eqArr', `<m:eqArrPr><m:maxDist m:val="1"/></m:eqArrPr>${e('E#(1)')}`),
   ];
   const math = 'xmlns:m="http://schemas.openxmlformats.org/officeDocument/2006/math"';
   await files.open(
     '公式.docx',
-    docxOf(`<w:p>${formulas.map((one) => `<m:oMath ${math}>${one}</m:oMath>`).join('')}</w:p>`),
+    docxOf(
+      `<w:p>${formulas.map((one) => `<m:oMath ${math}>${one}</m:oMath>`).join('')}</w:p><w:p>${run('带圈')}
+       <w:r><w:fldChar w:fldCharType="begin"/></w:r><w:r><w:instrText> eq \\o\\ac(○,</w:instrText></w:r>
+       <w:r><w:instrText>7)</w:instrText></w:r><w:r><w:fldChar w:fldCharType="end"/></w:r>
+       <w:r><w:footnoteReference w:id="2"/></w:r></w:p>`,
+      {
+        related: { notes: { kind: 'footnotes', target: 'footnotes.xml' } },
+        extra: {
+          'word/footnotes.xml': Buffer.from(
+            `<w:footnotes ${WORD}><w:footnote w:id="2"><w:p><m:oMath ${math}>${square}</m:oMath></w:p></w:footnote></w:footnotes>`,
+          ),
+        },
+      },
+    ),
   );
   const shownFormulas = files.preview.locator('math');
   await shownFormulas.last().waitFor();
-  expect(await shownFormulas.allTextContents()).toEqual(['σx2', 'β\u0302', '(A|B)', '(nk)', 'y', 'e−x2']);
+  expect(await shownFormulas.allTextContents()).toEqual([
+    '(σ_x)^2',
+    'β\u0302',
+    '(A|B)',
+    '(nk)',
+    'y',
+    'e^(−x^2)',
+    '((a+b)/2)',
+    'E\u2003(1)',
+    'x^2',
+  ]);
+  await shown('⑦');
   expect(await shownFormulas.nth(3).locator('mfrac').count()).toBe(0);
   const [minus, x] = await Promise.all(
-    ['−', 'x'].map((sign) => shownFormulas.last().getByText(sign, { exact: true }).boundingBox()),
+    ['−', 'x'].map((sign) => shownFormulas.nth(5).getByText(sign, { exact: true }).boundingBox()),
   );
   expect(x!.x).toBeGreaterThanOrEqual(minus!.x + minus!.width - 1);
 });
@@ -699,20 +719,12 @@ test('a Word document in columns keeps its pages, and the texts of its tables th
   ]);
 });
 
-/** Only the accessibility tree has the numbers of lists, because style sheets create them. */
-async function drawnText(): Promise<string> {
-  const tools = await page.context().newCDPSession(page);
-  const { nodes } = await tools.send('Accessibility.getFullAXTree');
-  const texts = nodes.filter(({ role }) => role?.value === 'StaticText').map(({ name }) => String(name?.value).trim());
-  return texts.join('');
-}
-
 test.each([
   ['清单.docx', (file: Buffer) => file],
   ['严格.docx', strictForm],
-])('the lists of %s go on counting on the next page', async (name, save) => {
-  const item = (level: number, text: string) =>
-    `<w:p><w:pPr><w:numPr><w:ilvl w:val="${level}"/><w:numId w:val="1"/></w:numPr></w:pPr>${text}</w:p>`;
+])('the lists of %s are numbered as in Word, also when they are copied', async (name, save) => {
+  const item = (level: number, text: string, use = 1) =>
+    `<w:p><w:pPr><w:numPr><w:ilvl w:val="${level}"/><w:numId w:val="${use}"/></w:numPr></w:pPr>${text}</w:p>`;
   const level = (index: number, text: string, format = 'decimal') =>
     `<w:lvl w:ilvl="${index}"><w:start w:val="1"/><w:numFmt w:val="${format}"/><w:lvlText w:val="${text}"/></w:lvl>`;
   const deleted = item(1, '').replace(
@@ -727,14 +739,19 @@ test.each([
       deleted +
       item(1, end + run('丁')) +
       item(2, run('戊')) +
-      item(0, run('己')),
+      item(0, run('己')) +
+      item(0, run('庚'), 2) +
+      item(0, run('辛'), 3) +
+      item(0, run('壬')),
     {
       related: { lists: { kind: 'numbering', target: 'numbering.xml' } },
       extra: {
         'word/numbering.xml': Buffer.from(
           `<w:numbering ${WORD}><w:abstractNum w:abstractNumId="0">${level(0, '%1.', 'upperLetter')}${level(1, '%1.%2')}
            ${level(2, '%1.%2.%3', 'lowerLetter').replace('<w:lvlText', '<w:isLgl/>$&')}</w:abstractNum>
-           <w:num w:numId="1"><w:abstractNumId w:val="0"/></w:num></w:numbering>`,
+           <w:num w:numId="1"><w:abstractNumId w:val="0"/></w:num><w:num w:numId="2"><w:abstractNumId w:val="0"/></w:num>
+           <w:num w:numId="3"><w:abstractNumId w:val="0"/><w:lvlOverride w:ilvl="0"><w:startOverride w:val="12"/>
+           </w:lvlOverride></w:num></w:numbering>`,
         ),
       },
     },
@@ -747,7 +764,11 @@ test.each([
   // The file has no page settings.
   const size = (await pages.first().boundingBox())!;
   expect(size.height / size.width).toBeCloseTo(297 / 210, 1);
-  await expect.poll(drawnText).toContain('A.甲B.乙B.1丙B.2丁\u20602.2.1戊C.己');
+  await shown('甲');
+  await files.preview.getByText('甲').click();
+  await page.keyboard.press('Control+a');
+  const items = (await copiedText(page)).match(/\S.*/g);
+  expect(items).toEqual(['A. 甲', 'B. 乙', 'B.1 丙', 'B.2 丁', '2.2.1 戊', 'C. 己', 'D. 庚', 'L. 辛', 'M. 壬']);
 });
 
 test('the lists of a Word document have the numbers of its language', async () => {
@@ -758,6 +779,7 @@ test('the lists of a Word document have the numbers of its language', async () =
     decimalEnclosedCircle: '①',
     decimalEnclosedParen: '⑴',
     decimalFullWidth: '１',
+    upperRoman: 'I',
   };
   const names = Object.keys(formats);
   const lists = names.map(
@@ -779,7 +801,8 @@ test('the lists of a Word document have the numbers of its language', async () =
     }),
   );
   await shown('条');
-  await expect.poll(drawnText).toContain(Object.values(formats).join('条'));
+  const texts = await files.preview.locator('section.docx p').allTextContents();
+  expect(texts).toEqual(Object.values(formats).map((number) => `${number} 条`));
 });
 
 const COMPOUND_FILE = Buffer.concat([Buffer.from('d0cf11e0a1b11ae1', 'hex'), Buffer.alloc(1024)]);

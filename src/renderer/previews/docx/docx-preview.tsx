@@ -10,6 +10,9 @@ import styles from './docx-preview.module.css';
 
 const SIDE_MARGINS_PX = 32;
 
+/** The window's own selection ends at the shadow root. */
+type SelectableRoot = ShadowRoot & { getSelection?(): Selection | null };
+
 /** Renders a Word document without converting it. Wide pages are scaled down to fit. A changed one keeps its place. */
 export function DocxPreview({ buffer }: { buffer: ArrayBuffer }) {
   const scrollerRef = useRef<HTMLDivElement>(null);
@@ -49,7 +52,9 @@ export function DocxPreview({ buffer }: { buffer: ArrayBuffer }) {
     const host = hostRef.current!;
     // As text, the browser would copy each paragraph as a line, and so each cell of a table.
     const keepRows = () => {
-      host.toggleAttribute('data-copied', true);
+      // The headers and footers of the pages would stand in the middle of the text.
+      const begin = (host.shadowRoot as SelectableRoot).getSelection?.()?.anchorNode?.parentElement;
+      host.dataset.copied = begin?.closest('header, footer') ? 'all' : 'text';
       // After the copy, and before the window is drawn again.
       requestAnimationFrame(() => host.removeAttribute('data-copied'));
     };

@@ -1,77 +1,119 @@
-/**
- * The renderer numbers each use of a list from the start. In Word, uses of one list go on counting unless one of them
- * says where it starts. Changes the list definitions, and returns the ids that stand for the same numbering.
- */
-export function joinLists(xml: Document): Map<string, string> {
-  markPlainNumbers(xml);
-  const joined = new Map<string, string>();
-  const firstUses = new Map<string, string>();
-  const lists = Array.from(xml.getElementsByTagName('w:abstractNum'));
+import { writeListNumber } from './list-numbers.ts';
+
+interface ListLevel {
+  start: number;
+  format: string;
+  /** Such as "%1.%2". */
+  text: string;
+  /** Writes the numbers of all levels as 1, 2, 3. */
+  isPlain: boolean;
+  after: string;
+}
+
+/** One use of a list. All uses of a list go on counting unless one of them says where it starts. */
+interface ListUse {
+  listId: string;
+  levels: Map<number, ListLevel>;
+  /** Where the levels begin with this use. */
+  starts: Map<number, number>;
+}
+
+/** Reads the uses of lists by their ids. Writes the levels that a use changes where the renderer finds their looks. */
+export function readLists(xml: Document): Map<string, ListUse> {
+  const lists = new Map(
+    Array.from(xml.getElementsByTagName('w:abstractNum'), (list) => [list.getAttribute('w:abstractNumId'), list]),
+  );
+  const uses = new Map<string, ListUse>();
   for (const use of xml.getElementsByTagName('w:num')) {
     const id = use.getAttribute('w:numId') ?? '';
     const link = use.getElementsByTagName('w:abstractNumId')[0];
     const listId = link?.getAttribute('w:val') ?? '';
-    const overrides = Array.from(use.getElementsByTagName('w:lvlOverride'));
-    if (overrides.length === 0) {
-      const first = firstUses.get(listId);
-      if (first) joined.set(id, first);
-      else firstUses.set(listId, id);
-      continue;
-    }
-    const list = lists.find((each) => each.getAttribute('w:abstractNumId') === listId);
+    let list = lists.get(listId);
     if (!link || !list) continue;
-    const own = list.cloneNode(true) as Element;
-    for (const override of overrides) overrideLevel(own, override);
-    const ownId = `${listId}-${id}`;
-    own.setAttributeNS(own.namespaceURI, 'w:abstractNumId', ownId);
-    link.setAttributeNS(link.namespaceURI, 'w:val', ownId);
-    list.after(own);
+    const starts = new Map<number, number>();
+    const overrides = Array.from(use.getElementsByTagName('w:lvlOverride'));
+    if (overrides.length > 0) {
+      const own = list.cloneNode(true) as Element;
+      for (const override of overrides) {
+        const level = numberIn(override, 'w:ilvl');
+        const replacement = override.getElementsByTagName('w:lvl')[0]?.cloneNode(true) as Element | undefined;
+        if (replacement) levelsOf(own).get(level)?.replaceWith(replacement);
+        const start = override.getElementsByTagName('w:startOverride')[0];
+        if (start) starts.set(level, numberIn(start, 'w:val'));
+      }
+      const ownId = `${listId}-${id}`;
+      own.setAttributeNS(own.namespaceURI, 'w:abstractNumId', ownId);
+      link.setAttributeNS(link.namespaceURI, 'w:val', ownId);
+      list.after(own);
+      list = own;
+    }
+    const levels = new Map(Array.from(levelsOf(list), ([index, level]) => [index, readLevel(level)]));
+    uses.set(id, { listId, levels, starts });
   }
-  return joined;
+  return uses;
 }
 
-function overrideLevel(list: Element, override: Element): void {
-  const index = override.getAttribute('w:ilvl');
-  const level = Array.from(list.getElementsByTagName('w:lvl')).find((each) => each.getAttribute('w:ilvl') === index);
-  const replacement = override.getElementsByTagName('w:lvl')[0]?.cloneNode(true) as Element | undefined;
-  if (replacement) level?.replaceWith(replacement);
-  const start = override.getElementsByTagName('w:startOverride')[0]?.getAttribute('w:val');
-  const shown = (replacement ?? level)?.getElementsByTagName('w:start')[0];
-  if (start) shown?.setAttributeNS(shown.namespaceURI, 'w:val', start);
+const numberIn = (element: Element, name: string) => Number(element.getAttribute(name) ?? 0);
+const levelsOf = (list: Element) =>
+  new Map(Array.from(list.getElementsByTagName('w:lvl'), (level) => [numberIn(level, 'w:ilvl'), level]));
+
+function readLevel(level: Element): ListLevel {
+  const value = (name: string) => level.getElementsByTagName(name)[0]?.getAttribute('w:val') ?? undefined;
+  const isPlain = level.getElementsByTagName('w:isLgl').length > 0 && !/^(?:0|false)$/.test(value('w:isLgl') ?? '');
+  return {
+    start: Number(value('w:start') ?? 0),
+    format: value('w:numFmt') ?? 'decimal',
+    text: value('w:lvlText') ?? '',
+    isPlain,
+    after: value('w:suff') === 'nothing' ? '' : ' ',
+  };
 }
 
-export function applyJoinedLists(xml: Document, joined: Map<string, string>): void {
-  if (joined.size === 0) return;
-  for (const use of xml.getElementsByTagName('w:numId')) {
-    const id = joined.get(use.getAttribute('w:val') ?? '');
-    if (id) use.setAttributeNS(use.namespaceURI, 'w:val', id);
+/** What the renderer knows of a level. */
+export interface DrawnLevel {
+  id: string;
+  level: number;
+  levelText?: string;
+  format?: string;
+  /** A picture in place of a number. */
+  bullet?: unknown;
+  rStyle: Record<string, string>;
+}
+
+/**
+ * Writes the numbers of lists into the text. The renderer would leave them to a style sheet: they couldn't be copied, and
+ * the browser counts wrongly where it skips pages. Call `hideNumbers` before rendering.
+ */
+export function writeNumbers(element: Element, uses: Map<string, ListUse>, drawn: readonly DrawnLevel[]): void {
+  const reached = new Map<string, Map<number, number>>();
+  const begun = new Set<ListUse>();
+  for (const paragraph of element.querySelectorAll('p[class*="docx-num-"]')) {
+    const [, id = '', index] = /docx-num-(\S+)-(\d+)/.exec(paragraph.className) ?? [];
+    const use = uses.get(id);
+    const level = use?.levels.get(Number(index));
+    if (!use || !level) continue;
+    const counts = reached.get(use.listId) ?? new Map<number, number>();
+    reached.set(use.listId, counts);
+    if (!begun.has(use)) for (const [at, start] of use.starts) counts.set(at, start - 1);
+    begun.add(use);
+    counts.set(Number(index), (counts.get(Number(index)) ?? level.start - 1) + 1);
+    for (const at of counts.keys()) if (at > Number(index)) counts.delete(at);
+
+    const look = drawn.find((each) => each.id === id && each.level === Number(index));
+    if (look?.bullet) continue;
+    const text = level.text.replace(/%(\d)/g, (_, place: string) => {
+      const outer = use.levels.get(Number(place) - 1);
+      const count = counts.get(Number(place) - 1) ?? outer?.start ?? 1;
+      return writeListNumber(count, level.isPlain ? 'decimal' : (outer?.format ?? 'decimal'));
+    });
+    if (!text) continue;
+    const number = document.createElement('span');
+    number.textContent = text + level.after;
+    for (const [name, value] of Object.entries(look?.rStyle ?? {})) number.style.setProperty(name, value);
+    paragraph.prepend(number);
   }
 }
 
-/** Begins the text of a level that shows all its numbers as 1, 2, 3. It is invisible. */
-const PLAIN_NUMBERS = '\u2060';
-
-function markPlainNumbers(xml: Document): void {
-  for (const mark of xml.getElementsByTagName('w:isLgl')) {
-    if (['0', 'false'].includes(mark.getAttribute('w:val') ?? '')) continue;
-    const [format, text] = ['w:numFmt', 'w:lvlText'].map((name) => mark.parentElement?.getElementsByTagName(name)[0]);
-    format?.setAttributeNS(format.namespaceURI, 'w:val', 'decimal');
-    text?.setAttributeNS(text.namespaceURI, 'w:val', PLAIN_NUMBERS + text.getAttribute('w:val'));
-  }
-}
-
-const LEVEL_RULE = /p\.(docx-num-[^\s:]+):before \{[^}]*\}/g;
-const NUMBER = /counter\(([^\s,]+), ([\w-]+)\)/g;
-
-/** In "A.1", the renderer would write the number of the level above like that of the level itself, as "1.1". */
-export function formatOuterNumbers(css: string): string {
-  const formats = new Map<string, string>();
-  for (const [rule, name] of css.matchAll(LEVEL_RULE)) {
-    for (const [, counter, format] of rule.matchAll(NUMBER)) if (counter === name) formats.set(name!, format!);
-  }
-  return css.replace(LEVEL_RULE, (rule) =>
-    rule.includes(PLAIN_NUMBERS)
-      ? rule
-      : rule.replace(NUMBER, (_, name: string, format: string) => `counter(${name}, ${formats.get(name) ?? format})`),
-  );
+export function hideNumbers(uses: Map<string, ListUse>, drawn: readonly DrawnLevel[]): void {
+  for (const level of drawn) if (uses.has(level.id)) Object.assign(level, { levelText: undefined, format: 'none' });
 }

@@ -5,7 +5,7 @@ import { delay } from '#shared/lib/async';
 import { convertDrawings } from './drawings.ts';
 import { completeFormulas } from './formulas.ts';
 import { readHeadingLevels } from './headings.ts';
-import { joinLists, applyJoinedLists } from './lists.ts';
+import { readLists } from './lists.ts';
 import { normalizePageBreaks, numberFootnotes } from './page-breaks.ts';
 import { normalizePageSettings } from './page-settings.ts';
 import { parseXml, showObjectPictures } from './pictures.ts';
@@ -18,6 +18,7 @@ import {
   removeDeletedBlocks,
   repairLooks,
   replaceFormats,
+  showEquationFields,
   showFormFields,
   unwrapText,
 } from './skipped-content.ts';
@@ -35,6 +36,7 @@ export interface ReadableDocx {
   text?: Document;
   /** See `readHeadingLevels`. */
   headings: Map<string, string>;
+  lists: ReturnType<typeof readLists>;
 }
 
 /**
@@ -50,12 +52,12 @@ export async function normalizeDocx(buffer: ArrayBuffer, onOmitted: (kind: strin
     const parts = unzipSync(bytes, { filter: isTextPart(bytes) });
     // With a long text, to unpack, parse and rewrite it in one go would block the window for too long.
     await delay(0);
-    let joinedLists = new Map<string, string>();
+    let lists: ReadableDocx['lists'] = new Map();
     const listsPart = Object.keys(parts).find((name) => rootOf(parts[name]!) === 'numbering');
     if (listsPart) {
-      const lists = parseXml(strFromU8(parts[listsPart]!));
-      joinedLists = joinLists(lists);
-      archive.write(listsPart, new XMLSerializer().serializeToString(lists));
+      const xml = parseXml(strFromU8(parts[listsPart]!));
+      lists = readLists(xml);
+      archive.write(listsPart, new XMLSerializer().serializeToString(xml));
     }
     for (const [name, part] of Object.entries(parts)) {
       const root = rootOf(part);
@@ -70,7 +72,6 @@ export async function normalizeDocx(buffer: ArrayBuffer, onOmitted: (kind: strin
         repairLooks(xml);
         headings = readHeadingLevels(xml);
       }
-      applyJoinedLists(xml, joinedLists);
       if (root === 'document') {
         normalizePageSettings(xml);
         for (const [path, added] of Object.entries(await replaceCharts(xml, name, bytes, onOmitted))) {
@@ -81,9 +82,9 @@ export async function normalizeDocx(buffer: ArrayBuffer, onOmitted: (kind: strin
       } else archive.write(name, new XMLSerializer().serializeToString(xml));
     }
     // The renderer unpacks the archive again at once, so compressing it would only block the window.
-    return { archive: archive.toBytes(0).buffer, text, headings };
+    return { archive: archive.toBytes(0).buffer, text, headings, lists };
   } catch {
-    return { archive: buffer, headings: new Map() };
+    return { archive: buffer, headings: new Map(), lists: new Map() };
   }
 }
 
@@ -103,10 +104,12 @@ function rootOf(part: Uint8Array): string {
 function rewriteText(xml: Document, onOmitted: (kind: string) => void): void {
   if (xml.querySelector('ins, del, moveFrom')) onOmitted('修订标记');
   if (xml.querySelector('commentReference')) onOmitted('批注');
+  if (xml.querySelector('altChunk')) onOmitted('插入的文档');
   removeDeletedBlocks(xml);
   showObjectPictures(xml);
   showFormFields(xml);
   markPageNumbers(xml);
+  showEquationFields(xml, () => onOmitted('部分公式'));
   unwrapText(xml);
   replaceFormats(xml);
   completeFormulas(xml);

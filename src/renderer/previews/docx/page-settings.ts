@@ -49,8 +49,7 @@ export function normalizePageSettings(xml: Document): void {
   const body = xml.getElementsByTagName('w:body')[0];
   if (body && body.lastElementChild?.tagName !== 'w:sectPr') {
     // Without page settings, the renderer would make the page as small as its text.
-    const section = body.appendChild(xml.createElementNS(body.namespaceURI, 'w:sectPr'));
-    section.append(xml.createElementNS(body.namespaceURI, 'w:pgMar'));
+    body.append(xml.createElementNS(body.namespaceURI, 'w:sectPr'));
   }
 
   const firstPages = new Set<string>();
@@ -70,9 +69,11 @@ export function normalizePageSettings(xml: Document): void {
       set(size, 'w', DOCX_PAGE_A4.width);
       set(size, 'h', DOCX_PAGE_A4.height);
     }
-    const margins = section.getElementsByTagName('w:pgMar')[0];
+    const margins =
+      section.getElementsByTagName('w:pgMar')[0] ??
+      section.appendChild(xml.createElementNS(section.namespaceURI, 'w:pgMar'));
     for (const [side, value] of Object.entries(DOCX_MARGIN_DEFAULTS)) {
-      if (margins && !margins.getAttribute(`w:${side}`)) set(margins, side, value);
+      if (!margins.getAttribute(`w:${side}`)) set(margins, side, value);
     }
   }
 }

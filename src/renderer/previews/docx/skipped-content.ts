@@ -1,3 +1,5 @@
+import { writeListNumber } from './list-numbers.ts';
+
 /** The renderer skips these elements together with the text in them. */
 const WRAPPERS = ['w:fldSimple', 'w:moveTo', 'w:customXml', 'w:dir', 'w:bdo'];
 
@@ -142,6 +144,36 @@ export function markPageNumbers(xml: Document): void {
       if (!result.querySelector('fldChar')) result.remove();
     }
     run.after(shown);
+  }
+}
+
+/** A character that is drawn over another one, mostly a circle around a number. Word draws it from the field's code. */
+const OVERSTRUCK = /^\s*eq\s+\\o(?:\\\w+)*\s*\((.*)[,;，；](.*)\)\s*$/i;
+const CIRCLE = /[○〇◯]/;
+
+/** Fields of this kind are older formulas, and have no stored result. */
+export function showEquationFields(xml: Document, onOmitted: () => void): void {
+  for (const begin of xml.querySelectorAll('fldChar[*|fldCharType="begin"]')) {
+    const run = begin.closest('r')!;
+    let code = '';
+    for (let next: Element | null = run; next && !next.querySelector('fldChar[*|fldCharType="end"]');) {
+      code += Array.from(next.getElementsByTagName('w:instrText'), ({ textContent }) => textContent).join('');
+      next = next.nextElementSibling;
+    }
+    if (!/^\s*eq\s/i.test(code)) continue;
+    const signs = OVERSTRUCK.exec(code)
+      ?.slice(1)
+      .map((sign) => sign.trim());
+    const sign = signs?.find((each) => !CIRCLE.test(each));
+    if (!sign || !signs?.some((each) => CIRCLE.test(each))) {
+      onOmitted();
+      continue;
+    }
+    const enclosed = writeListNumber(Number(sign), 'decimalEnclosedCircle');
+    const shown = textRun(xml, enclosed.length === 1 && enclosed !== sign ? enclosed : `${sign}\u20dd`);
+    const format = run.getElementsByTagName('w:rPr')[0]?.cloneNode(true);
+    if (format) shown.prepend(format);
+    run.before(shown);
   }
 }
 

@@ -51,18 +51,3 @@ export function replaceMissingSymbols(root: Element): void {
     }
   }
 }
-
-/** The same for the bullets that a style sheet generates. */
-export function replaceMissingSymbolsInCss(css: string): string {
-  return css.replace(/\{[^{}]*\bcontent:[^{}]*\}/g, (rule) => {
-    const font = missingSymbolFont(/\bfont-family:([^;}]*)/.exec(rule)?.[1] ?? '');
-    return font ? rule.replace(/\bcontent:[^;}]*/, (content) => symbolContent(content, font)) : rule;
-  });
-}
-
-/** Keeps the escaped white space that follows a bullet. */
-function symbolContent(content: string, font: string): string {
-  return content.replace(/"[^"]*"/g, (text) =>
-    text.replace(/\\[\da-f]+|[^"\\]/gi, (token) => (token.length > 1 ? token : symbolText(token, font))),
-  );
-}

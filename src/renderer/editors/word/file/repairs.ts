@@ -18,6 +18,7 @@ const UNDRAWN = {
   部分公式: UNDRAWN_FORMULA,
   修订中删除的文字: /<w:(?:del|moveFrom) /,
   批注: /<w:commentReference /,
+  插入的文档: /<w:altChunk /,
 };
 
 const TEMPORARY = '<w:temporary/>';
