@@ -11,7 +11,7 @@ import type { DocumentVersion, PdfCache } from './pdf-cache.ts';
 import type { ProcessRunner, RunOptions } from './process-runner.ts';
 import type { AutomationReaper } from './reaper.ts';
 import { OfficeCleanupError, type Reporter } from './reporter.ts';
-import { hasTrackedChanges, makeSafeCopy } from './safe-copy.ts';
+import { hasTrackedChanges, isMisreadByLibreOffice, makeSafeCopy } from './safe-copy.ts';
 
 interface ServiceDeps {
   tools: Pick<OfficeTools, 'automation'>;
@@ -82,7 +82,7 @@ export class ConversionService {
     const job = { kind, dir, signal, input: join(dir, `input${extname(inputPath)}`), output: join(dir, 'input.pdf') };
     try {
       await writeFile(job.input, copy);
-      for (const convert of this.#converters(found)) {
+      for (const convert of this.#converters(found, copy)) {
         try {
           await convert(job);
           return await readPdf(job.output);
@@ -100,10 +100,10 @@ export class ConversionService {
     }
   }
 
-  *#converters({ progId, soffice }: ProbeResult): Generator<Converter> {
+  *#converters({ progId, soffice }: ProbeResult, copy: Uint8Array): Generator<Converter> {
     const { automation } = this.#deps.tools;
     if (progId && automation) yield (job) => this.#automate(automation, progId, job);
-    if (soffice) yield (job) => this.#runLibreOffice(soffice, job);
+    if (soffice && !isMisreadByLibreOffice(copy)) yield (job) => this.#runLibreOffice(soffice, job);
   }
 
   async #automate(automation: OfficeAutomation, progId: string, job: Job): Promise<void> {

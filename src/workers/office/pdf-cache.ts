@@ -10,8 +10,8 @@ export interface DocumentVersion {
 
 const MAX_CACHE_BYTES = 512 * 1024 * 1024;
 const MAX_UNUSED_MS = 30 * 24 * 3600 * 1000;
-/** A new number leaves out the PDFs of earlier versions, which also converted documents with tracked changes. */
-const CONVERSION = 2;
+/** A new number leaves out the PDFs of earlier versions, which don't tell their paragraphs and tables. */
+const CONVERSION = 3;
 const PRUNE_INTERVAL_MS = 60_000;
 /** Without this, pre-warming would retry a document that can't be converted every minute. */
 const FAILURE_MEMORY_MS = 30 * 60_000;

@@ -3,6 +3,7 @@ import { DOCUMENT_ARCHIVE_LIMITS, verifyOoxmlArchive } from '#shared/files/ooxml
 import { unlinkedXml } from './unlinked-xml.ts';
 
 const TRACKED_CHANGE = /<(?:[\w.-]+:)?(?:ins|del|moveFrom)\s/;
+const MISREAD = /<(?:[\w.-]+:)?(?:isLgl\b|instrText\b[^>]*>\s*eq\s)/i;
 
 /**
  * Returns the document in a form that is safe to give to an office program, or throws. Those programs unpack without
@@ -42,7 +43,15 @@ const decodeXml = (bytes: Uint8Array) =>
  * Such a document is left to the window's own viewer, which shows the changes as accepted and says so. In a PDF they are
  * either invisible, or a deleted number is copied together with the one that replaces it.
  */
-export function hasTrackedChanges(document: Uint8Array): boolean {
-  const texts = unzipSync(document, { filter: ({ name }) => /^word\/[^/]+\.xml$/i.test(name) });
-  return Object.values(texts).some((xml) => TRACKED_CHANGE.test(Buffer.from(xml).toString('latin1')));
+export const hasTrackedChanges = (document: Uint8Array) => hasText(document, TRACKED_CHANGE);
+
+/**
+ * LibreOffice numbers a contract's clause 1.2 as 一.2 where the list asks for plain numbers, and leaves out characters in
+ * circles and older formulas. The window's own viewer shows or names them.
+ */
+export const isMisreadByLibreOffice = (document: Uint8Array) => hasText(document, MISREAD);
+
+function hasText(document: Uint8Array, text: RegExp): boolean {
+  const parts = unzipSync(document, { filter: ({ name }) => /^word\/[^/]+\.xml$/i.test(name) });
+  return Object.values(parts).some((xml) => text.test(Buffer.from(xml).toString('latin1')));
 }
