@@ -612,7 +612,7 @@ test('a Word document shows its formulas whole', async () => {
   const shownFormulas = files.preview.locator('math');
   await shownFormulas.last().waitFor();
   expect(await shownFormulas.allTextContents()).toEqual([
-    '(σ_x)^2',
+    'σ_x^2',
     'β\u0302',
     '(A|B)',
     '(nk)',

@@ -102,6 +102,11 @@ test('a column or a block of cells is copied as in a spreadsheet program', async
   await cell(4, 4).waitFor();
   expect(await copiedCells(page, [2, 3], [4, 3])).toBe('1200\n\n900');
   expect(await copiedCells(page, [4, 3], [2, 2])).toBe('3\t1200\n5\t\n7\t900');
+  await cell(2, 3).click();
+  expect(await copiedText(page)).toBe('1200');
+  await cell(3, 3).click();
+  await page.keyboard.press('Control+c');
+  await expect.poll(() => page.evaluate(() => navigator.clipboard.readText())).toBe('');
   await cell(3, 1).getByText('华南').click({ clickCount: 3 });
   expect((await copiedText(page)).trim()).toBe('华南');
 });

@@ -1,7 +1,13 @@
 import { createContext, type RefObject, use, useLayoutEffect } from 'react';
 
-/** How far the reader of a file has scrolled, as a share of its height. */
-export const ReadingPlaceContext = createContext({ current: 0 });
+export interface ReadingPlace {
+  /** How far the reader of a file has scrolled, as a share of its height. */
+  current: number;
+  /** The zoom that they have chosen for a PDF. */
+  zoom?: number;
+}
+
+export const ReadingPlaceContext = createContext<ReadingPlace>({ current: 0 });
 
 /**
  * Lets a viewer begin where the former one was: a Word document that was converted to PDF is drawn by the window after a

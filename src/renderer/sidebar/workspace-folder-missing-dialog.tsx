@@ -45,7 +45,7 @@ export function WorkspaceFolderMissingDialog({
       }
     >
       该对话的工作目录可能已被重命名或删除。可以重新创建目录继续使用，或从列表中移除该工作空间。
-      <p>如果它在 U 盘或网络驱动器上，请先连接。</p>
+      <p>如果文件夹被改名或移走了，改回下面的名称和位置即可。如果它在 U 盘或网络驱动器上，请先连接。</p>
       {/* The name alone doesn't say which folder to bring back. */}
       <p style={{ overflowWrap: 'anywhere' }}>{visibleText(hostPath ?? '')}</p>
     </MessageModal>

@@ -3,7 +3,7 @@ import { strFromU8, strToU8, unzipSync, zipSync } from 'fflate';
 import { expect, test } from 'vitest';
 import { strictForm } from '#shared/testing/strict-form';
 import { packWordFile } from '../../../../../dev/agent/office-files.ts';
-import { finishDocument, prepareDocument } from './repairs.ts';
+import { findUndrawn, finishDocument, prepareDocument } from './repairs.ts';
 
 const zip = (parts: Record<string, string>) =>
   zipSync(Object.fromEntries(Object.entries(parts).map(([name, xml]) => [`word/${name}.xml`, strToU8(xml)])));
@@ -96,4 +96,17 @@ test('characters with a reading are text for the editor, and keep it in the save
   const xmlOf = (bytes: Uint8Array) => strFromU8(unzipSync(bytes)['word/document.xml']!);
   expect(xmlOf(saved.bytes).replace(/<[^>]*>/g, '')).toContain('今日は東京に行きます');
   expect(xmlOf(finishDocument(saved.bytes))).toContain(annotated);
+});
+
+test('what the editor leaves out or numbers otherwise is named, but only if the text uses it', () => {
+  const withList = (format: string, use = 1) => ({
+    document: `<w:numId w:val="${use}"/>`,
+    numbering: `<w:abstractNum w:abstractNumId="0"><w:numFmt w:val="${format}"/></w:abstractNum>
+      <w:num w:numId="1"><w:abstractNumId w:val="0"/></w:num>`,
+  });
+  expect(findUndrawn(zip(withList('chineseCounting')))).toEqual(['部分编号']);
+  expect(findUndrawn(zip(withList('chineseCounting', 2)))).toEqual([]);
+  expect(findUndrawn(zip(withList('decimal')))).toEqual([]);
+  expect(findUndrawn(zip({ document: '<w:altChunk r:id="1"/>' }))).toEqual(['插入的文档']);
+  expect(findUndrawn(zip({ document: field(' EQ \\o\\ac(○,7)') }))).toEqual(['部分公式']);
 });

@@ -11,7 +11,7 @@ const HYPERLINK_STYLE =
 
 /** The editor draws only fractions, roots, sums, subscripts and exponents, so that |x| reads "x" and a/b "ab". */
 const UNDRAWN_FORMULA =
-  /<m:(?:acc|bar|borderBox|d|eqArr|func|groupChr|limLow|limUpp|m|sPre)[\s>]|<m:type m:val="(?:lin|noBar|skw)"/;
+  /<m:(?:acc|bar|borderBox|d|eqArr|func|groupChr|limLow|limUpp|m|sPre)[\s>]|<m:type m:val="(?:lin|noBar|skw)"|<w:instrText[^>]*>\s*eq\s/i;
 
 /** By the name that the user reads. */
 const UNDRAWN = {
@@ -48,10 +48,25 @@ export function findUndrawn(bytes: Uint8Array): string[] {
   try {
     const archive = new EditableArchive(bytes);
     const texts = archive.names.filter((name) => CONTROL_PARTS.test(name)).map((name) => archive.read(name)!);
-    return Object.entries(UNDRAWN).flatMap(([name, sign]) => (texts.some((xml) => sign.test(xml)) ? name : []));
+    const names = Object.entries(UNDRAWN).flatMap(([name, sign]) => (texts.some((xml) => sign.test(xml)) ? name : []));
+    return usesUndrawnNumbers(archive) ? [...names, '部分编号'] : names;
   } catch {
     return [];
   }
+}
+
+/** The editor writes 第一条 and ① as 第1条 and 1. */
+const UNDRAWN_NUMBERS =
+  /<w:numFmt w:val="(?:aiueo|chinese|chosung|decimalEnclosed|ganada|ideograph|iroha|japanese|korean|taiwanese|thai)/;
+
+function usesUndrawnNumbers(archive: EditableArchive): boolean {
+  const [lists = '', ...texts] = ['numbering', 'document', 'styles'].map((name) => archive.read(`word/${name}.xml`));
+  const undrawn = Array.from(lists.matchAll(/<w:abstractNum\s.*?<\/w:abstractNum>/gs), ([list]) => list)
+    .filter((list) => UNDRAWN_NUMBERS.test(list))
+    .map((list) => /w:abstractNumId="(\d+)"/.exec(list)?.[1]);
+  return Array.from(lists.matchAll(/<w:num\s[^>]*w:numId="(\d+)"[^>]*>\s*<w:abstractNumId w:val="(\d+)"/g)).some(
+    ([, use, list]) => undrawn.includes(list) && texts.some((xml) => xml?.includes(`<w:numId w:val="${use}"`)),
+  );
 }
 
 function inUsualForm(bytes: Uint8Array<ArrayBuffer>): Uint8Array {
