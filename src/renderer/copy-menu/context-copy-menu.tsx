@@ -44,11 +44,7 @@ function copyAction(target: Element): CopyMenuState['copy'] {
   };
 }
 
-/** The lines of a page that is drawn over a picture of it. Without a selection, they would be copied as one. */
-const PAGE_TEXT = '.pdf-text-layer';
-
 function ownText(element: Element): string | undefined {
-  if (element.matches(PAGE_TEXT)) return undefined;
   if (element instanceof HTMLInputElement) return element.type === 'password' ? undefined : element.value;
   if (element instanceof HTMLTextAreaElement) return element.value;
   if (isArea(element)) return undefined;

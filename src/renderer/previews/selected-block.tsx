@@ -1,6 +1,6 @@
 import { type RefObject, useEffect, useState } from 'react';
 import type { CellRange } from '#shared/workbook/address';
-import { selectedBlock } from './copy-cells.ts';
+import { beginSelection, selectedBlock } from './copy-cells.ts';
 import styles from './selected-block.module.css';
 
 interface SelectedBlockProps {
@@ -20,8 +20,13 @@ export function SelectedBlock({ grid, columnEnd, rowEnd, headers }: SelectedBloc
       const latest = selectedBlock(grid.current!);
       setBlock((before) => (isSame(before, latest) ? before : latest));
     };
+    const element = grid.current!;
     document.addEventListener('selectionchange', read);
-    return () => document.removeEventListener('selectionchange', read);
+    element.addEventListener('mousedown', beginSelection);
+    return () => {
+      document.removeEventListener('selectionchange', read);
+      element.removeEventListener('mousedown', beginSelection);
+    };
   }, [grid]);
   const isShown = block !== undefined;
   // Not by a rule about the block's siblings: the browser would style all cells anew whenever a row is drawn.
