@@ -542,7 +542,7 @@ test('a Word document shows the texts of its shapes, its watermark, page numbers
   await shown('研发部');
   const pages = files.preview.locator('section.docx');
   const texts = await pages.evaluateAll((all) => all.map((page) => page.textContent.replace(/\s/g, '')));
-  expect(texts).toEqual(['作废第1页授予：王芳盖章研发部甲方1乙方2注2注3', '作废第2页附件']);
+  expect(texts).toEqual(['作废第1页授予：王芳盖章研发部甲方1乙方21.注22.注3', '作废第2页附件']);
   const seen = await files.preview.getByText('授予：王芳').evaluate((text) => {
     const { x, y, width, height } = text.getBoundingClientRect();
     const top = (text.getRootNode() as ShadowRoot).elementFromPoint(x + width / 2, y + height / 2);
@@ -672,7 +672,7 @@ test('a Word document keeps its pages, their numbers, forms and seals', async ()
   await shown('甲方盖章');
   const pages = files.preview.locator('section.docx');
   const texts = await pages.evaluateAll((all) => all.map((page) => page.textContent.replace(/\s/g, '')));
-  expect(texts).toEqual(['封面1注2', '目录姓名第三页HT\u2011262/4', '甲方盖章：2新式文本框注34/4']);
+  expect(texts).toEqual(['封面11.注2', '目录姓名第三页HT\u2011262/4', '甲方盖章：2新式文本框2.注34/4']);
   const left = (selector: string) =>
     pages.locator(selector).evaluate((element) => element.getBoundingClientRect().left);
   expect(await left('img')).toBeCloseTo(await left('p:has-text("甲方盖章")'), 0);

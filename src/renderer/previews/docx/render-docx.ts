@@ -21,6 +21,7 @@ const PAGE_STYLE = `
   .docx-wrapper > section.docx { content-visibility: auto; contain-intrinsic-height: auto 0px; }
   /* Word ignores a photo's note on how to turn it. */
   section.docx { image-orientation: none; }
+  section.docx > ol { list-style: none; padding: 0; }
   section.docx svg, section.docx foreignObject { overflow: visible; }
   section.docx p > span > div { text-align: start; text-indent: 0; }
   /* The letters of a watermark fill its shape, whatever the document's text looks like. */
@@ -149,8 +150,10 @@ function numberNotes(page: HTMLElement): void {
     const shown = mark.nextElementSibling?.querySelector('sup');
     if (shown) shown.textContent = numbers[index]!;
   }
-  const notes = page.querySelector<HTMLOListElement>(':scope > ol');
-  if (notes && numbers[0]) notes.start = Number(numbers[0]);
+  // As text, so that the numbers are copied, too.
+  for (const [index, note] of page.querySelectorAll(':scope > ol > li').entries()) {
+    note.querySelector('p')?.prepend(`${Number(numbers[0] ?? 1) + index}. `);
+  }
 }
 
 /** The text is shown meanwhile. A picture that can't be converted leaves a gap. */

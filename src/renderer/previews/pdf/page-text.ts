@@ -1,5 +1,6 @@
 import type { PDFPageProxy } from 'pdfjs-dist';
 import type { TextItem } from 'pdfjs-dist/types/src/display/api.d.ts';
+import { symbolText } from '../symbols/symbol-fonts.ts';
 import { structuredText } from './structured-text.ts';
 import { findCellGaps } from './text-lines.ts';
 
@@ -47,17 +48,36 @@ function inOrder<T extends Pick<TextPiece, 'item'>>(line: T[]): T[] {
   return isPlain ? line.toSorted((a, b) => a.item.transform[4] - b.item.transform[4]) : line;
 }
 
-/** Office programs set Chinese letters and digits apart, by less than any font's blank is wide. */
-const MAX_SPACING = 0.21;
+/** LibreOffice sets Chinese letters and digits apart by this share of their height, which is less than a blank. */
+const SPACING = 0.2;
+/** In points. */
+const ROUNDING = 0.15;
 const HAN = /\p{Script=Han}/u;
 
 function isSpacing({ str, width, transform }: TextItem, before = '', after = ''): boolean {
-  if (str !== ' ' || width > MAX_SPACING * Math.hypot(transform[2], transform[3])) return false;
+  if (str !== ' ' || width > SPACING * Math.hypot(transform[2], transform[3]) + ROUNDING) return false;
   return HAN.test(before.slice(-1)) !== HAN.test(after.slice(0, 1));
 }
 
+/** The names of symbol fonts in a PDF, such as "ABCDEF+Wingdings-Regular". */
+const SYMBOL_FONT = /(?:^|\+)(Symbol|Webdings|Wingdings ?([23]?))/;
+const SYMBOL_CODE = /[\uf020-\uf0ff]/;
+
+/** Replaces the codes of bullets and ticks, which mean nothing in another font. */
+async function readSymbols(page: PDFPageProxy, pieces: readonly TextPiece[]): Promise<readonly TextPiece[]> {
+  if (!pieces.some(({ text }) => SYMBOL_CODE.test(text))) return pieces;
+  // The names of the fonts come with what is drawn.
+  await page.getOperatorList();
+  return pieces.map((piece) => {
+    const font = page.commonObjs.has(piece.item.fontName) && page.commonObjs.get(piece.item.fontName);
+    const [, name = '', number] = SYMBOL_FONT.exec((font as { name?: string }).name ?? '') ?? [];
+    return name ? { ...piece, text: symbolText(piece.text, number ? `Wingdings ${number}` : name) } : piece;
+  });
+}
+
 /** Returns the text of a page, or of a selection in it, for the clipboard. */
-export async function joinPieces(page: PDFPageProxy, pieces: readonly TextPiece[]): Promise<string> {
+export async function joinPieces(page: PDFPageProxy, selected: readonly TextPiece[]): Promise<string> {
+  const pieces = await readSymbols(page, selected);
   const tree = pieces.some(({ mark }) => mark) ? await page.getStructTree().catch(() => null) : null;
   const text = tree && structuredText(tree, pieces);
   return text ?? pieces.map(({ text: plain, tabs, isLineEnd }) => (tabs || plain) + (isLineEnd ? '\n' : '')).join('');
