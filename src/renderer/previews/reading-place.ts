@@ -1,13 +1,18 @@
 import { createContext, type RefObject, use, useLayoutEffect } from 'react';
 
-export interface ReadingPlace {
-  /** How far the reader of a file has scrolled, as a share of its height. */
-  current: number;
+/** Where the reader of a file is. It outlives the viewer. */
+export class ReadingPlace {
+  /** How far they have scrolled, as a share of the file's height. */
+  current = 0;
   /** The zoom that they have chosen for a PDF. */
-  zoom?: number;
+  zoom = 1;
+
+  keepZoom(zoom: number): void {
+    this.zoom = zoom;
+  }
 }
 
-export const ReadingPlaceContext = createContext<ReadingPlace>({ current: 0 });
+export const ReadingPlaceContext = createContext(new ReadingPlace());
 
 /**
  * Lets a viewer begin where the former one was: a Word document that was converted to PDF is drawn by the window after a

@@ -1,7 +1,7 @@
 import { Component, type ReactNode } from 'react';
 import { lazyComponent } from '../ui/lazy-component.ts';
 import { PreviewMessage } from './preview-message.tsx';
-import { type ReadingPlace, ReadingPlaceContext } from './reading-place.ts';
+import { ReadingPlace, ReadingPlaceContext } from './reading-place.ts';
 
 const loading = () => <PreviewMessage>加载中…</PreviewMessage>;
 
@@ -25,7 +25,7 @@ interface ViewerBoundaryProps {
 
 /** Shows an error in place of a viewer that throws. Remembers the reader's place for the next viewer of the file. */
 export class ViewerBoundary extends Component<ViewerBoundaryProps, { hasFailed: boolean; content?: unknown }> {
-  readonly #place: ReadingPlace = { current: 0 };
+  readonly #place = new ReadingPlace();
   override state = { hasFailed: false, content: this.props.content };
 
   static getDerivedStateFromProps({ content }: ViewerBoundaryProps, state: { content?: unknown }) {
