@@ -60,7 +60,7 @@ const KNOWN_ERRORS: [RegExp, string][] = [
   [/^云端(?:对话)?连接/, '云端连接失败，请检查网络和登录状态后重试'],
   // A quota per minute is free again soon, and needs no payment.
   [
-    /insufficient_quota|\b402\b|insufficient balance|余额不足|^(?![^]*(?:per.?min|\btry(?: again)? (?:in|after)\b|\bretry.?(?:in|after)\b))[^]*exceeded.{0,20}quota/i,
+    /insufficient_quota|insufficient balance|(?:code|http|status)\D{0,3}402\b|^(?![^]*(?:per.?min|\btry(?: again)? (?:in|after)\b|\bretry.?(?:in|after)\b))[^]*exceeded.{0,20}quota/i,
     '模型服务的额度已用完',
   ],
   // Only the name of the model may stand in between, which "output file" in "model output file not found" isn't.
