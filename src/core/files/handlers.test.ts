@@ -1,9 +1,10 @@
-import { mkdir, mkdtemp, readdir, rm, symlink, utimes, writeFile } from 'node:fs/promises';
+import { mkdir, mkdtemp, readFile, readdir, rm, symlink, utimes, writeFile } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import systemPath, { join } from 'node:path';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import type { AuditInput } from '#core/base';
 import { OfficeReader } from '#core/previews';
+import { TurnRegister } from '#core/turns';
 import { FolderRules } from '#core/workspaces';
 import { UploadAdmissions } from './admissions.ts';
 import { OpenFiles, type OpenFilesDeps } from './open-files.ts';
@@ -41,6 +42,7 @@ const openFiles = (more: Partial<OpenFilesDeps> = {}) =>
     resolveConversationProjectDir: async () => join(home, 'project'),
     userRoot: () => undefined,
     downloadFolders: () => [join(home, 'downloads')],
+    turns: new TurnRegister(),
     ...more,
   });
 
@@ -79,6 +81,23 @@ test('an office preview that misses its deadline is audited once', async () => {
   // This read starts later and takes more steps, so the abandoned one has ended before it.
   await files.readEditorFile('', 'a.xlsx', 'c');
   expect(audits).toEqual(['file.read-preview failed PREVIEW_TIMEOUT', 'file.read-editor success conversationId']);
+});
+
+test('what the user saves while a turn runs becomes the backup if the turn replaces it, unless the window has kept it', async () => {
+  const turns = new TurnRegister();
+  const files = openFiles({ turns });
+  const folder = join(home, 'project');
+  const save = (name: string, text: string, more = {}) =>
+    files.writeEditorFile('', name, { base64: btoa(text), ...more }, 'c');
+  await save('a.txt', 'before');
+  const turn = turns.begin({ id: '1', starter: 'window' });
+  await writeFile(join(folder, 'b.txt'), '');
+  for (const name of ['a.txt', 'b.txt', 'c.txt']) await save(name, 'mine');
+  for (const name of ['a.txt', 'b.txt']) await writeFile(join(folder, name), 'from before');
+  await save('b.txt', 'mine', { onlyBackup: 'lasting' });
+  turn.end('done');
+  await vi.waitFor(async () => expect(await readFile(join(folder, 'a.txt.bak'), 'utf8')).toBe('mine'));
+  expect(await readdir(folder)).toEqual(['a.txt', 'a.txt.bak', 'b (1).txt.bak', 'b.txt', 'c.txt']);
 });
 
 test('allows uploading a file the user picked, but not a symlink out of an allowed folder', async () => {

@@ -4,6 +4,7 @@ import type { UiPrefs } from '#core/desktop';
 import { driveFolders, sweepOpenedCopies } from '#core/drive';
 import { type FrameworkService, cloudTaskFolders } from '#core/frameworks';
 import type { OfficeReader } from '#core/previews';
+import type { TurnRegister } from '#core/turns';
 import {
   type ConversationArtifactService,
   FolderRules,
@@ -33,6 +34,7 @@ export interface UserFilesDeps {
   office: OfficeReader;
   workspaces: WorkspaceService;
   share: ShareService;
+  turns: Pick<TurnRegister, 'all'>;
   frameworks(): Pick<FrameworkService, 'cloudFiles' | 'readConversationListing' | 'readStoredMessages' | 'topics'>;
   artifacts: Pick<ConversationArtifactService, 'list' | 'findMoved'>;
   resolveConversationProjectDir(conversationId: string): Promise<string | undefined>;
@@ -112,6 +114,7 @@ export class UserFiles implements UserArea {
       resolveConversationProjectDir,
       userRoot: () => this.#userRoot,
       downloadFolders: () => this.downloadFolders(),
+      turns: this.#deps.turns,
       replaceFile: platform.replaceFile,
     });
     return {

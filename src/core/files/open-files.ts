@@ -7,6 +7,7 @@ import {
   refuseOutside,
   writeWorkspaceEditorFile,
 } from '#core/previews';
+import type { TurnRegister } from '#core/turns';
 import {
   type FolderRules,
   resolveConversationFilePath,
@@ -20,6 +21,7 @@ import type { Workspace } from '#shared/files/workspace';
 import { ZarnError, errorCode } from '#shared/lib/errors';
 import type { Platform } from '#shell';
 import { type FileSafety, isRejectedFile } from './file-safety.ts';
+import { SavesDuringTurns } from './saves-during-turns.ts';
 
 export interface OpenFilesDeps {
   folders: FolderRules;
@@ -34,6 +36,7 @@ export interface OpenFilesDeps {
   userRoot(): string | undefined;
   /** The folders that receive cloud downloads. */
   downloadFolders(): string[];
+  turns: Pick<TurnRegister, 'all'>;
   replaceFile?: Platform['replaceFile'];
 }
 
@@ -60,9 +63,11 @@ const isText = (value: unknown): value is string => typeof value === 'string' &&
 /** Previews, reads and writes files for the window, restricted to the user's folders. */
 export class OpenFiles {
   readonly #deps: OpenFilesDeps;
+  readonly #saves: SavesDuringTurns;
 
   constructor(deps: OpenFilesDeps) {
     this.#deps = deps;
+    this.#saves = new SavesDuringTurns(deps.turns);
   }
 
   readPreview: Operations['files']['readPreview'] = (workspaceId, path, conversationId, isUpdate) => {
@@ -103,8 +108,8 @@ export class OpenFiles {
         rejectedText: '文件非法，暂不支持写入',
         backup: backup === true,
       },
-      (scope) =>
-        writeWorkspaceEditorFile(
+      async (scope) => {
+        const result = await writeWorkspaceEditorFile(
           scope,
           path,
           {
@@ -114,7 +119,11 @@ export class OpenFiles {
             onlyBackup: onlyBackup && (onlyBackup === 'usual' ? 'usual' : 'lasting'),
           },
           this.#deps.replaceFile,
-        ),
+        );
+        if (result.ok && onlyBackup) this.#saves.forget(path);
+        else if (result.ok) this.#saves.note(scope, path, base64);
+        return result;
+      },
     );
   };
 
