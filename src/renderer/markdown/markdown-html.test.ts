@@ -1,4 +1,5 @@
 import { expect, test } from 'vitest';
+import { isChangedBySpreadsheets } from '../ui/clipboard.ts';
 import { markdownToHtml } from './markdown-html.ts';
 
 test('what a document cannot use becomes text, and references are resolved', () => {
@@ -18,6 +19,8 @@ test('the lines of a list item and of a formula stay apart', () => {
 });
 
 test('a table keeps numbers that a spreadsheet program would change', () => {
+  for (const text of ['=单价', '(0.021)', '1:1000']) expect(isChangedBySpreadsheets(text)).toBe(true);
+  for (const text of ['(1,200)', '(0.5)', '9:30', '+5%']) expect(isChangedBySpreadsheets(text)).toBe(false);
   const cells = markdownToHtml('| 周次 | 账号 | 金额 |\n| --- | ---: | --- |\n| 1-2 | 6222021234567890123 | 1,200 |')
     .split('\n')
     .filter((line) => line.startsWith('<td'));

@@ -32,7 +32,7 @@ export class MarkdownReader {
     this.#isGrowing = isGrowing;
 
     const text = copyOf(this.#containerHead + source.slice(this.#settledLength));
-    const { tokens, definitions } = parseBlocks(text, isGrowing);
+    const { tokens, definitions } = parseBlocks(text, isGrowing, source);
     const nodes = this.#joinContainer(buildNodes(tokens));
     this.#read = {
       nodes: [...this.#settled.nodes, ...nodes],
@@ -74,7 +74,7 @@ export class MarkdownReader {
       const before = text.slice(0, openFrom);
       // A link definition's title may follow on the next line.
       if (/\S[^\S\n]*\n$/.test(before)) return;
-      definitions = parseBlocks(before).definitions;
+      definitions = parseBlocks(before, false, this.#source).definitions;
     }
     this.#settled = {
       nodes: [...this.#settled.nodes, ...nodes.slice(0, -openCount)],

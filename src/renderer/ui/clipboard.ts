@@ -10,10 +10,13 @@ export function setCellNumber(cell: HTMLElement, { value, format }: { value: num
   cell.setAttribute('style', `mso-number-format:'${escaped}'`);
 }
 
-/** Whether a spreadsheet program would remove leading zeros, round a card number or take "1-2" for a date. */
+/**
+ * Whether a spreadsheet program would remove leading zeros, round a card number, compute a formula, make a standard error
+ * such as "(0.021)" negative, or take "1-2" for a date and the scale "1:1000" for a time.
+ */
 export function isChangedBySpreadsheets(text: string): boolean {
   // Payment services pad account numbers with a tab.
-  return /^(0\d+|\d{12,}|\d{1,2}[-/]\d{1,2})$/.test(text.trim());
+  return /^(0\d+|\d{12,}|\d{1,2}[-/]\d{1,2}|=.+|\(0?\.\d{3,}\)|\d+:(?![0-5]\d$)\d+)$/.test(text.trim());
 }
 
 /** `html` is what documents and mails get. Rejects with a user-facing error if copying fails. */

@@ -112,7 +112,9 @@ test.each([
   ['> 90 分', ['blockquote', 'paragraph', 'inline:90 分']],
   ['* p<0.05, ** p<0.01', ['paragraph', 'inline:* p<0.05, ** p<0.01']],
   ['[1]: 国家统计局（2023）', ['paragraph', 'inline:[1]: 国家统计局（2023）']],
-  ['[1]: 报告/终稿.docx\n[2]: 终稿.docx\n[3]: https://a.example/北京', []],
+  ['[1]: 报告/终稿.docx\n[2]: 终稿.docx\n[季报]: https://a.example/北京', []],
+  ['见[1]\n\n[1]: https://a.example', ['paragraph', 'inline:见[1]']],
+  ['来源\n\n[1]: https://a.example', ['paragraph', 'inline:来源', 'paragraph', 'inline:[1]: https://a.example']],
 ])('%j has the blocks %j', (text, blocks) => {
   const { tokens } = parseBlocks(text);
   const shown = tokens.filter(({ nesting }) => nesting >= 0);
@@ -127,6 +129,14 @@ test.each([
 ])('the lists of %j begin with %j', (text, numbers) => {
   const lists = parseBlocks(text).tokens.filter(({ type }) => type === 'ordered_list_open');
   expect(lists.map((list) => Number(list.attrGet('start') ?? 1))).toEqual(numbers);
+});
+
+test.each([
+  ['先**做', '先**做**'],
+  ['2**10 是', '2**10 是'],
+  ['系数0.13***，在', '系数0.13***，在'],
+])('the growing text %j is drawn as %j', (text, drawn) => {
+  expect(parseBlocks(text, true).tokens[1]!.content).toBe(drawn);
 });
 
 test('a table keeps the columns whose heads end with the sign of a currency', () => {

@@ -14,6 +14,8 @@ interface MarkdownEnv {
   references?: Record<string, LinkDefinition>;
   /** Whether the text is still streaming. */
   isGrowing?: boolean;
+  /** The whole text, if only a part of it is parsed. */
+  source?: string;
 }
 
 export const markdown = new MarkdownIt({ breaks: true, linkify: true }).use(cjkFriendly).use(mathSyntax);
@@ -80,10 +82,10 @@ export interface MarkdownBlocks {
  * Parses the blocks of a text, but not what is in them: that takes most of the time, and needs the link definitions,
  * which usually arrive at the end of an answer. Call `parseInline` for each "inline" token once it is shown.
  */
-export function parseBlocks(source: string, isGrowing = false): MarkdownBlocks {
-  const env: MarkdownEnv = { isGrowing };
+export function parseBlocks(text: string, isGrowing = false, source = text): MarkdownBlocks {
+  const env: MarkdownEnv = { isGrowing, source };
   const tokens: Token[] = [];
-  markdown.block.parse(source.replace(/\r\n?/g, '\n').replaceAll('\0', '\uFFFD'), markdown, env, tokens);
+  markdown.block.parse(text.replace(/\r\n?/g, '\n').replaceAll('\0', '\uFFFD'), markdown, env, tokens);
   readTaskBoxes(tokens);
   if (isGrowing) readGrowingEnd(tokens);
   return { tokens, definitions: env.references ?? {} };
@@ -96,7 +98,13 @@ export function parseInline(source: string, definitions: Record<string, LinkDefi
 
 function readGrowingEnd(tokens: readonly Token[]): void {
   const last = tokens.findLast(({ nesting }) => nesting >= 0);
-  if (last?.type === 'inline') last.content = withClosedMarks(last.content);
+  if (last?.type === 'inline') {
+    const closed = withClosedMarks(last.content);
+    const end =
+      /(?:\*\*|`)$/.test(closed) && parseInline(closed, {}).findLast(({ content, nesting }) => content || nesting);
+    // In "2**10" and "0.13***，", the stars begin nothing that could be closed.
+    if (!end || end.type !== 'text') last.content = closed;
+  }
   if (last?.type === 'fence') last.meta = { isGrowing: true };
 }
 
@@ -232,7 +240,7 @@ function endsList(state: StateBlock, line: number, _endLine: number, silent: boo
 
 /**
  * What the standard would take for a quotation, a list or the address of a link, and drop the sign: ">90 分：优秀", also in a
- * list, "+ 20%", "* p<0.05, ** p<0.01", and "[1]: 国家统计局（2023）".
+ * list, "+ 20%", "* p<0.05, ** p<0.01", and "[1]: 国家统计局（2023）". So would be a source to which no link refers.
  */
 function readPlainLine(state: StateBlock, line: number, endLine: number, silent: boolean): boolean {
   if (silent) return false;
@@ -241,8 +249,14 @@ function readPlainLine(state: StateBlock, line: number, endLine: number, silent:
   const isInItem = state.src.slice(state.bMarks[line], start).trim() !== '';
   const isPlain =
     (isInItem ? /^> ?[=$¥￥]?-?\.?\d/ : /^(?:>[=$¥￥]?-?\.?\d|\+ [\d.]+%|\* p ?[<＜≤])/i).test(text) ||
-    SOURCE.test(text);
+    SOURCE.test(text) ||
+    isUnusedSource(text, state.env as MarkdownEnv);
   return isPlain && state.md.block.ruler.getRules('').at(-1)!(state, line, endLine, false);
+}
+
+function isUnusedSource(line: string, { source = '' }: MarkdownEnv): boolean {
+  const [label] = /^\[\d+\](?=: *<?https?:)/i.exec(line) ?? [];
+  return label !== undefined && source.indexOf(label) === source.lastIndexOf(label);
 }
 
 /** The definition of a link, without anything that looks like an address. */
