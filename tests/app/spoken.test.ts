@@ -75,8 +75,12 @@ test('signing in', async () => {
 
   await page.keyboard.type('草稿');
   await page.keyboard.press('ControlOrMeta+A');
+  // The text is there for only 200 ms, so each frame is looked at.
+  const isSaid = page.waitForFunction(() =>
+    [...document.querySelectorAll('[aria-live]')].some(({ textContent }) => textContent.includes('已删除所选内容')),
+  );
   await page.keyboard.press('Delete');
-  await page.locator('[aria-live]').getByText('已删除所选内容').first().waitFor({ state: 'attached' });
+  await isSaid;
 });
 
 test('what the agent wants to do is said before it is allowed', async () => {
