@@ -4,7 +4,7 @@ import { zarn } from '../../bridge/zarn.ts';
 import { EMPTY_DRAFT, fileKey } from '../../chat-model/composer-draft.ts';
 import { composerDraftKey } from '../../store/composer-drafts.ts';
 import { useAppStore } from '../../store/index.ts';
-import { useUnsavedTabs } from '../../store/unsaved-tabs.ts';
+import { hasChangesOf, useUnsavedTabs } from '../../store/unsaved-tabs.ts';
 import { isComposerInCloud } from '../../store/uploads.ts';
 import type { EditorRef } from '../editing-surface.tsx';
 import { textStart } from '../editor/chips.ts';
@@ -15,13 +15,17 @@ async function untilReleased(): Promise<void> {
   await new Promise((resolve) => addEventListener('pointerup', () => setTimeout(resolve), { once: true }));
 }
 
-/** Brings the drive files that a task has got with its questions up to date. Resolves to whether there were newer ones. */
+/**
+ * Brings the drive files that a task has got with its questions up to date, except those that the user is changing. Resolves
+ * to whether there were newer ones.
+ */
 async function renewDriveFiles(taskId: string): Promise<boolean> {
   const questions = (useAppStore.getState().messages[taskId] ?? []).filter(({ role }) => role === 'user');
   const files = questions.flatMap(({ blocks }) =>
     blocks.flatMap((block) => (block.type === 'file' && block.url) || []),
   );
-  const paths = [...new Set(files)].filter((path) => !isHttpUrl(path));
+  const tabs = Object.values(useUnsavedTabs.getState());
+  const paths = [...new Set(files)].filter((path) => !isHttpUrl(path) && !tabs.some((tab) => hasChangesOf(tab, path)));
   return paths.length > 0 && zarn.cloudFiles.renewAttached(paths).catch(() => false);
 }
 
