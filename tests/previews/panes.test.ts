@@ -214,6 +214,11 @@ test('an image zooms with the wheel and pans by dragging', async () => {
   await expect.poll(async () => Math.round((await box()).x - zoomed.x)).toBe(40);
   await button('适合窗口').click();
   await expect.poll(box).toEqual(fitted);
+
+  await image.click({ button: 'right' });
+  await page.getByRole('menuitem', { name: '复制', exact: true }).click();
+  const copiedTypes = () => page.evaluate(async () => (await navigator.clipboard.read())[0]?.types);
+  await expect.poll(copiedTypes).toEqual(['image/png']);
 });
 
 test("a TIFF picture is converted, as browsers can't show it", async () => {

@@ -100,8 +100,8 @@ function readFormula(state: StateInline, silent: boolean): boolean {
 const WITH_BAR = [
   new RegExp(`(?<!\`)(\`+)(?!\`).+?(?<!\`)\\1(?!\`)|${FORMULA.source}`, 'gi'),
   /\([^()|]+\|[^()|]+\)/g,
-  /(?<=\|\s.*\S)\|(?=\S)/g,
-  /(?<=\|\s.*)(?:(?<!\s)\||\|(?!\s))(?=.*\s\|)/g,
+  /\|(?=\S)(?<=\|\s.*\S\|)/g,
+  /\|(?:(?!\s)|(?<=\S\|))(?<=\|\s.*\|)(?=.*\s\|)/g,
 ];
 
 /**

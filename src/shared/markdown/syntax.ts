@@ -184,7 +184,8 @@ function readTimes(state: StateInline, silent: boolean): boolean {
 
 /** In "*t*(58) = 2.31", the second star ends what the first one has begun. */
 function isEmphasisBegun({ delimiters }: StateInline): boolean {
-  const single = delimiters.filter(({ marker, length }) => marker === 0x2a && length === 1);
+  // Those further back are closed by now, or never will be.
+  const single = delimiters.slice(-20).filter(({ marker, length }) => marker === 0x2a && length === 1);
   return single.reduce((isBegun, { open, close }) => (isBegun ? !close : open), false);
 }
 
