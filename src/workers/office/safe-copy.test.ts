@@ -27,6 +27,7 @@ test.each([
   ['an object', relationship('oleObject', '//host/a', ''), relationship('oleObject', 'NULL', '')],
   ['a hidden mode', relationship('frame', 'a', ' TargetMode="&#69;xternal"'), relationship('frame', 'NULL')],
   ['a page number', field(' PA', 'GE '), field(' PAGE ', '')],
+  ['a cross-reference', field(' REF a '), field(' ADDIN ')],
   ['a linked picture', field(' INCLUDE', 'PICTURE "http://host"'), field(' ADDIN ', '')],
   ['a linked file', field('<!--PAGE-->', ' LINK Excel "\\\\host\\a" \\a'), field(' ADDIN ')],
   [
@@ -48,16 +49,25 @@ test('the copy is checked in every encoding, and in embedded packages', async ()
   const picture = relationship('image', 'http://host');
   expect(await copyOf(new Uint8Array(Buffer.from(`\ufeff${picture}`, 'utf16le')))).toBe(relationship('image', 'NULL'));
   const embedded = zipSync({ 'a.rels': strToU8(picture) });
-  const copy = unzipSync(await makeSafeCopy(zipSync({ 'b.docx': embedded, 'c.png': Uint8Array.of(0x89, 0x50) })));
+  const nested = zipSync({ 'a.pptx': embedded });
+  const copy = unzipSync(await makeSafeCopy(zipSync({ 'b.docx': embedded, 'c.pptx': nested })));
   expect(strFromU8(unzipSync(copy['b.docx']!)['a.rels']!)).toContain('Target="NULL"');
-  expect(copy['c.png']).toEqual(Uint8Array.of(0x89, 0x50));
+  expect(copy['c.pptx']).toEqual(new Uint8Array());
+});
+
+test.each([
+  ['a picture', [0x89, 0x50]],
+  ['a font', [0x3c, 0x45, 0x01, 0x00]],
+  ['the settings of a printer', [0x02, 0x00, 0x3c, 0x01]],
+])('what is no XML stays as it is: %s', async (_, bytes) => {
+  const copy = unzipSync(await makeSafeCopy(zipSync({ a: Uint8Array.from(bytes) })));
+  expect([...copy.a!]).toEqual(bytes);
 });
 
 test.each([
   ['an inserted document', '<w:altChunk r:id="a"/>'],
   ['an entity', '<!DOCTYPE a [<!ENTITY b "http://host">]><a>&b;</a>'],
   ['another encoding', new Uint8Array(Buffer.from('<a/>', 'utf16le'))],
-  ['packages in packages', zipSync({ a: zipSync({}) })],
 ])('a document that cannot be checked gets no copy: %s', async (_, part) => {
   await expect(copyOf(part)).rejects.toThrow();
 });

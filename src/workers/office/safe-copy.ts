@@ -20,7 +20,8 @@ async function safePackage(document: Uint8Array, mayHoldPackages: boolean): Prom
     if (isXml(bytes)) parts[name] = Buffer.from(unlinkedXml(decodeXml(bytes)));
     else if (bytes[0] === 0x50 && bytes[1] === 0x4b) {
       if (!mayHoldPackages) throw new Error(`${name} is nested too deep to be checked for links`);
-      parts[name] = await safePackage(bytes, false);
+      // A picture stands for an embedded document, so the preview doesn't need one that can't be checked.
+      parts[name] = await safePackage(bytes, false).catch(() => new Uint8Array());
     }
   }
   return zipSync(parts, { level: 0 });
@@ -29,12 +30,11 @@ async function safePackage(document: Uint8Array, mayHoldPackages: boolean): Prom
 const isUtf16 = (bytes: Uint8Array) =>
   (bytes[0] === 0xff && bytes[1] === 0xfe) || (bytes[0] === 0xfe && bytes[1] === 0xff);
 
-function isXml(bytes: Uint8Array): boolean {
-  if (isUtf16(bytes)) return true;
-  const start = bytes.subarray(0, 3).join() === '239,187,191' ? 3 : 0;
-  // Without a mark, UTF-16 has a zero before or after the character.
-  return bytes.subarray(start).find((byte) => byte > 0x20) === 0x3c;
-}
+/** In UTF-16 without a mark, a zero follows the first character. Another zero at the start is that of a font or printer. */
+const XML_START = /^(?:\xef\xbb\xbf)?[\s\0]*<(?:\0|[^\0]*$)/;
+
+const isXml = (bytes: Uint8Array) =>
+  isUtf16(bytes) || XML_START.test(Buffer.from(bytes.subarray(0, 64)).toString('latin1'));
 
 const decodeXml = (bytes: Uint8Array) =>
   new TextDecoder(!isUtf16(bytes) ? 'utf-8' : bytes[0] === 0xff ? 'utf-16le' : 'utf-16be').decode(bytes);
