@@ -75,9 +75,14 @@ it('opens a run for a turn from the phone, but not for a late event of an ended 
   expect(state().runs[id]).toMatchObject({ runId: 'phone', status: 'completed' });
 });
 
-it('an answer is no news here if the phone has read it while it was written', async () => {
+it('an answer is no news here if the phone has asked for it and read it while it was written', async () => {
   const { core, state, id, receive } = await openChat();
+  await state().sendMessage('一');
   state().beginNewConversation();
+  core.push(IPC.chat.topicSync, { convId: 't', conversationId: id, unread: false });
+  core.lastTurn(id).emit({ type: 'done' });
+  expect(state().conversations.find((row) => row.id === id)?.unread).toBe(true);
+
   const answer = async (runId: string, isRead: boolean) => {
     receive(`${runId}:user`, '二');
     state().handleStreamEvent({ type: 'delta', conversationId: id, runId, text: '答二' });

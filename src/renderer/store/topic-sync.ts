@@ -78,7 +78,9 @@ export function createTopicSyncSlice(context: StoreContext): TopicSyncSlice {
       context.bindConversation(conversationId, { unread: (unread && !isOpen) || undefined });
       if (unread && isOpen) markReadWhenSeen(context, conversationId);
       const run = get().runs[conversationId];
-      if (!unread && isRunActive(run)) context.runs.change(conversationId, { ...run, isReadElsewhere: true });
+      // The end of one that was asked here is news, even if the phone has had a look at its beginning.
+      if (!unread && isRunActive(run) && !run.isAskedHere)
+        context.runs.change(conversationId, { ...run, isReadElsewhere: true });
     }
     const refresh: TopicRefresh = refreshes().get(convId) ?? { nextAt: 0 };
     refreshes().set(convId, refresh);
