@@ -137,8 +137,8 @@ test('copied text keeps its exponents, and the marks of what is struck out', asy
 });
 
 test('copied lists have the numbers of the answer, and copied formulas all their lines', async () => {
-  await startAnswered('原样回答：3) 甲\n7) 乙\n\n$$\na \\le\nb \\times 100% = 20%\n$$\n\n$$\nc\n$$');
-  const expected = '3) 甲\n7) 乙\n\n$$a \\le\nb \\times 100\\% = 20\\%$$\n\n$$c$$';
+  await startAnswered('原样回答：3) 甲\n7) 乙\n\n01. 丙\n\n$$\na \\le\nb \\times 100% = 20%\n$$\n\n$$\nc\n$$');
+  const expected = '3) 甲\n7) 乙\n01. 丙\n\n$$a \\le\nb \\times 100\\% = 20\\%$$\n\n$$c$$';
   expect(await copied(() => page.getByTestId('chat-copy').last().click())).toBe(expected);
   await answer().evaluate((element) => getSelection()!.selectAllChildren(element));
   expect(await copied(() => page.keyboard.press('Control+c'))).toBe(expected);

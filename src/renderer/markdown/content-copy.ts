@@ -121,7 +121,8 @@ export function copyContent(content: Node, selected?: Range): CopiedContent {
     endLine('li', null);
     const box = item.querySelector<HTMLInputElement>(':scope > input');
     const task = box ? (box.checked ? '☑ ' : '☐ ') : '';
-    marker = task || (Number.isNaN(number) ? '• ' : `${number}${item.parentElement!.dataset.mark ?? '.'} `);
+    const { mark = '.' } = item.parentElement!.dataset;
+    marker = task || (Number.isNaN(number) ? '• ' : `${String(number).padStart(mark.length, '0')}${mark.at(-1)} `);
     if (selected && !isWholeItem(item, selected)) marker = '';
     const html = readAll(item);
     marker = undefined;

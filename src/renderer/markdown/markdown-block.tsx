@@ -54,7 +54,7 @@ interface MarkdownSectionsProps {
   nodes: readonly MarkdownNode[];
   /** The number of the first list item. */
   start?: number;
-  /** The sign after the number of a list item: "." or ")". */
+  /** The sign after the number of a list item: "." or ")", with a zero before it if the numbers have one. */
   mark?: string;
 }
 

@@ -7,7 +7,7 @@ export interface MarkdownNode {
   tag: string;
   /** Plain text, code, a formula, an image's alt text, or the source of an "inline" node, which has no children. */
   content: string;
-  /** The info string of a code block, or the sign after the numbers of a list. */
+  /** The info string of a code block, the number of a list item, or the sign after the numbers of a list. */
   info: string;
   attrs: Record<string, string>;
   children: MarkdownNode[];

@@ -87,6 +87,7 @@ export function parseBlocks(text: string, isGrowing = false, source = text): Mar
   const tokens: Token[] = [];
   markdown.block.parse(text.replace(/\r\n?/g, '\n').replaceAll('\0', '\uFFFD'), markdown, env, tokens);
   readTaskBoxes(tokens);
+  keepLeadingZeros(tokens);
   if (isGrowing) readGrowingEnd(tokens);
   return { tokens, definitions: env.references ?? {} };
 }
@@ -117,6 +118,13 @@ function readTaskBoxes(tokens: Token[]): void {
     if (!box) continue;
     item.meta = { isDone: box[1] !== ' ' };
     text.content = text.content.slice(box[0].length);
+  }
+}
+
+/** Marks a list that begins with "01." by a zero before its sign. */
+function keepLeadingZeros(tokens: readonly Token[]): void {
+  for (const [index, list] of tokens.entries()) {
+    if (list.type === 'ordered_list_open' && /^0\d/.test(tokens[index + 1]!.info)) list.markup = `0${list.markup}`;
   }
 }
 
