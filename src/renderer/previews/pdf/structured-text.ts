@@ -50,8 +50,9 @@ export function structuredText(tree: StructTreeNode, pieces: readonly TextPiece[
     );
     const starts = findColumnStarts(rows);
     const lines = rows.filter((row) => row.some(({ text }) => text)).map((row) => alignCells(row, starts).join('\t'));
-    // A single cell, or a part of a row, is copied without the blank ones around it.
-    return lines.length === 1 ? [lines[0]!.trim()] : lines;
+    // Blank cells that aren't selected would replace others where they are pasted.
+    if (lines.length > 0) lines.push(lines.pop()!.trimEnd());
+    return lines.length === 1 ? [lines[0]!.trimStart()] : lines;
   }
 
   function cellOf(cell: StructTreeNode): Cell {
