@@ -747,16 +747,22 @@ test.each([
       item(0, run('己')) +
       item(0, run('庚'), 2) +
       item(0, run('辛'), 3) +
-      item(0, run('壬')),
+      item(0, run('壬')) +
+      item(1, run('癸'), 4) +
+      item(0, run('子')) +
+      item(2, run('丑')),
     {
       related: { lists: { kind: 'numbering', target: 'numbering.xml' } },
       extra: {
         'word/numbering.xml': Buffer.from(
           `<w:numbering ${WORD}><w:abstractNum w:abstractNumId="0">${level(0, '%1.', 'upperLetter')}${level(1, '%1.%2')}
-           ${level(2, '%1.%2.%3', 'lowerLetter').replace('<w:lvlText', '<w:isLgl/>$&')}</w:abstractNum>
+           ${level(2, '%1.%2.%3', 'lowerLetter').replace('<w:lvlText', '<w:lvlRestart w:val="0"/><w:isLgl/>$&')}
+           </w:abstractNum>
            <w:num w:numId="1"><w:abstractNumId w:val="0"/></w:num><w:num w:numId="2"><w:abstractNumId w:val="0"/></w:num>
            <w:num w:numId="3"><w:abstractNumId w:val="0"/><w:lvlOverride w:ilvl="0"><w:startOverride w:val="12"/>
-           </w:lvlOverride></w:num></w:numbering>`,
+           </w:lvlOverride></w:num><w:num w:numId="4"><w:abstractNumId w:val="0"/>${[0, 1]
+             .map((each) => `<w:lvlOverride w:ilvl="${each}"><w:startOverride w:val="1"/></w:lvlOverride>`)
+             .join('')}</w:num></w:numbering>`,
         ),
       },
     },
@@ -773,7 +779,7 @@ test.each([
   await files.preview.getByText('甲').click();
   await page.keyboard.press('Control+a');
   const items = (await copiedText(page)).match(/\S.*/g);
-  expect(items).toEqual(['A. 甲', 'B. 乙', 'B.1 丙', 'B.2 丁', '2.2.1 戊', 'C. 己', 'D. 庚', 'L. 辛', 'M. 壬']);
+  expect(items).toEqual('A. 甲,B. 乙,B.1 丙,B.2 丁,2.2.1 戊,C. 己,D. 庚,L. 辛,M. 壬,M.1 癸,N. 子,14.1.2 丑'.split(','));
 });
 
 test('the lists of a Word document have the numbers of its language', async () => {

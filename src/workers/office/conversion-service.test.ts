@@ -122,13 +122,16 @@ test('a document with tracked changes is not converted', async () => {
   expect(await convertWith('Word.Application')).toEqual(PDF);
 });
 
-test('LibreOffice gets no document whose clauses it would number wrongly', async () => {
-  failing = ['automate'];
-  const levels = '<w:lvl w:ilvl="1"><w:isLgl/><w:lvlText w:val="%1.%2"/></w:lvl>';
-  await writeFile(join(home, 'a.docx'), zipSync({ 'word/numbering.xml': strToU8(levels) }));
-  expect(await convertWith('Word.Application')).toBe('failed');
-  expect(commands).toEqual(['automate']);
-});
+test.each(['isLgl', 'lvlRestart w:val="0"'])(
+  'LibreOffice gets no document that it would number wrongly: %s',
+  async (tag) => {
+    failing = ['automate'];
+    const levels = `<w:lvl w:ilvl="1"><w:${tag}/><w:lvlText w:val="%1.%2"/></w:lvl>`;
+    await writeFile(join(home, 'a.docx'), zipSync({ 'word/numbering.xml': strToU8(levels) }));
+    expect(await convertWith('Word.Application')).toBe('failed');
+    expect(commands).toEqual(['automate']);
+  },
+);
 
 test('without an office program, a document does not count as one that fails to convert', async () => {
   expect(await convertWith(undefined)).toBeUndefined();

@@ -2,6 +2,8 @@ import { writeListNumber } from './list-numbers.ts';
 
 interface ListLevel {
   start: number;
+  /** The level begins anew after an item of one of this many outer levels. */
+  outerLevels: number;
   format: string;
   /** Such as "%1.%2". */
   text: string;
@@ -10,12 +12,12 @@ interface ListLevel {
   after: string;
 }
 
-/** One use of a list. All uses of a list go on counting unless one of them says where it starts. */
+/** One use of a list. All uses of a list go on counting unless one of them says where a level starts. */
 interface ListUse {
   listId: string;
   levels: Map<number, ListLevel>;
-  /** Where the levels begin with this use. */
-  starts: Map<number, number>;
+  /** The levels that begin anew with their first item in this use. */
+  restarts: Set<number>;
 }
 
 /** Reads the uses of lists by their ids. Writes the levels that a use changes where the renderer finds their looks. */
@@ -47,8 +49,9 @@ export function readLists(xml: Document): Map<string, ListUse> {
       list.after(own);
       list = own;
     }
-    const levels = new Map(Array.from(levelsOf(list), ([index, level]) => [index, readLevel(level)]));
-    uses.set(id, { listId, levels, starts });
+    const levels = new Map(Array.from(levelsOf(list), ([index, level]) => [index, readLevel(level, index)]));
+    for (const [index, start] of starts) Object.assign(levels.get(index) ?? {}, { start });
+    uses.set(id, { listId, levels, restarts: new Set(starts.keys()) });
   }
   return uses;
 }
@@ -57,11 +60,12 @@ const numberIn = (element: Element, name: string) => Number(element.getAttribute
 const levelsOf = (list: Element) =>
   new Map(Array.from(list.getElementsByTagName('w:lvl'), (level) => [numberIn(level, 'w:ilvl'), level]));
 
-function readLevel(level: Element): ListLevel {
+function readLevel(level: Element, index: number): ListLevel {
   const value = (name: string) => level.getElementsByTagName(name)[0]?.getAttribute('w:val') ?? undefined;
   const isPlain = level.getElementsByTagName('w:isLgl').length > 0 && !/^(?:0|false)$/.test(value('w:isLgl') ?? '');
   return {
     start: Number(value('w:start') ?? 0),
+    outerLevels: Number(value('w:lvlRestart') ?? index),
     format: value('w:numFmt') ?? 'decimal',
     text: value('w:lvlText') ?? '',
     isPlain,
@@ -86,20 +90,20 @@ export interface DrawnLevel {
  */
 export function writeNumbers(element: Element, uses: Map<string, ListUse>, drawn: readonly DrawnLevel[]): void {
   const reached = new Map<string, Map<number, number>>();
-  const begun = new Set<ListUse>();
   for (const paragraph of element.querySelectorAll('p[class*="docx-num-"]')) {
-    const [, id = '', index] = /docx-num-(\S+)-(\d+)/.exec(paragraph.className) ?? [];
+    const [, id = '', digits] = /docx-num-(\S+)-(\d+)/.exec(paragraph.className) ?? [];
+    const index = Number(digits);
     const use = uses.get(id);
-    const level = use?.levels.get(Number(index));
+    const level = use?.levels.get(index);
     if (!use || !level) continue;
     const counts = reached.get(use.listId) ?? new Map<number, number>();
     reached.set(use.listId, counts);
-    if (!begun.has(use)) for (const [at, start] of use.starts) counts.set(at, start - 1);
-    begun.add(use);
-    counts.set(Number(index), (counts.get(Number(index)) ?? level.start - 1) + 1);
-    for (const at of counts.keys()) if (at > Number(index)) counts.delete(at);
+    if (use.restarts.delete(index)) counts.delete(index);
+    counts.set(index, (counts.get(index) ?? level.start - 1) + 1);
+    for (const at of counts.keys())
+      if (at > index && index < (use.levels.get(at)?.outerLevels ?? at)) counts.delete(at);
 
-    const look = drawn.find((each) => each.id === id && each.level === Number(index));
+    const look = drawn.find((each) => each.id === id && each.level === index);
     if (look?.bullet) continue;
     const text = level.text.replace(/%(\d)/g, (_, place: string) => {
       const outer = use.levels.get(Number(place) - 1);
