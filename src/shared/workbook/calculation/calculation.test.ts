@@ -94,6 +94,7 @@ test.each([
   ['COUNTIF(S2!A2:A9,"")', 4],
   ['COUNTIF(S2!A:A,"<>华东")-COUNTBLANK(S2!A:A)', 3],
   ['COUNTIFS(S2!A:A,"",S2!C:C,"")', 1_048_571],
+  ['COUNTIF(S2!9:9,"<>x")', 16_384],
   ['COUNTIFS(S2!D2:D5,">=2024-02-01",S2!A2:A5,"<>华北")', 2],
   ['COUNTIF(S2!D2:D5,"<=2024年2月1日")&COUNTIF(S2!G2,">=2024-2-1")&COUNTIF(S2!G2,"2024-2-1")', '201'],
   ['SUM(SUMIFS(S2!C2:C5,S2!A2:A5,{"华东","华南"}))', 35],

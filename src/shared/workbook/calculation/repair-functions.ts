@@ -193,7 +193,7 @@ export function repairFunctions(services: Injector): void {
   wrap('YEARFRAC', withActualYears);
   wrap('AVERAGEA MAXA MINA STDEVA STDEVPA VARA VARPA', withTextsAsZeros);
   measureWithoutReading(functions.getExecutor('COUNTBLANK')!);
-  wrap('COUNTBLANK COUNTIF COUNTIFS', withUnusedRows);
+  wrap('COUNTBLANK COUNTIF COUNTIFS', withUnusedCells);
   // The grid would take the missing argument of `LINEST(A1:A9,B1:B9,,TRUE)` for FALSE.
   wrap('LINEST LOGEST', (calculate) => (known, by, isFree, ...rest) => {
     const isMissing = isFree?.isNull();
@@ -480,25 +480,30 @@ const withUnusedLines =
 
 /**
  * `COUNTIF(A:A,"<>x")` also counts the blank cells below those in use, of which the grid has only a few. If the last row that
- * it has is blank, the others count as much.
+ * it has is blank, the others count as much. The same goes for columns in `COUNTIF(1:1,"<>x")`.
  */
-const withUnusedRows =
+const withUnusedCells =
   (calculate: Calculate): Calculate =>
   (...values) => {
     const counted = calculate(...values) as BaseValueObject;
     const references = values.filter((value) => value.isReferenceObject()) as unknown as BaseReferenceObject[];
     const columns = references.filter((range) => range.isColumn());
-    if (columns.length === 0 || counted.isArray() || counted.isError()) return counted;
-    const used = columns.map((range) => range.getRangeData());
-    const last = columns[0]!.getRangePosition().endRow;
+    const ranges = columns.length > 0 ? columns : references.filter((range) => range.isRow());
+    if (ranges.length === 0 || counted.isArray() || counted.isError()) return counted;
+    const [start, end, count] =
+      ranges === columns
+        ? (['startRow', 'endRow', MAX_ROWS] as const)
+        : (['startColumn', 'endColumn', MAX_COLUMNS] as const);
+    const used = ranges.map((range) => range.getRangeData());
+    const last = ranges[0]!.getRangePosition()[end];
     let isBlank = true;
-    for (const range of columns) {
-      range.setRangeData({ ...range.getRangeData(), startRow: last, endRow: last });
+    for (const range of ranges) {
+      range.setRangeData({ ...range.getRangeData(), [start]: last, [end]: last });
       range.iterator((value) => void (isBlank &&= !value || value.isNull()));
     }
-    const inLastRow = isBlank ? Number((calculate(...values) as BaseValueObject).getValue()) : 0;
-    for (const [index, range] of columns.entries()) range.setRangeData(used[index]!);
-    return NumberValueObject.create(Number(counted.getValue()) + inLastRow * (MAX_ROWS - 1 - last));
+    const inLast = isBlank ? Number((calculate(...values) as BaseValueObject).getValue()) : 0;
+    for (const [index, range] of ranges.entries()) range.setRangeData(used[index]!);
+    return NumberValueObject.create(Number(counted.getValue()) + inLast * (count - 1 - last));
   };
 
 /** `=ROWS(A:A)` counts the lines that a sheet can have. The grid counts those that this one has. */
