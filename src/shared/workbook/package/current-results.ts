@@ -18,6 +18,6 @@ export function markResults(bytes: Uint8Array): Uint8Array {
   const properties = file.read(PROPERTIES);
   if (!properties) return bytes;
   const checksum = openOfficeArchive(bytes).checksumWithout(PROPERTIES);
-  file.write(PROPERTIES, `${properties.replace(MARK, '')}\n<!-- results: ${checksum} -->`);
+  file.write(PROPERTIES, new TextEncoder().encode(`${properties.replace(MARK, '')}\n<!-- results: ${checksum} -->`));
   return file.toBytes();
 }
