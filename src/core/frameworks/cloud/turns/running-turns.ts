@@ -15,7 +15,7 @@ const DROPPED_TASK_IDS_CAP = 500;
 /** Most files arrive within this time, and their cards then appear with the end of the answer. */
 const FILES_WAIT_MS = 1_000;
 
-export const CLOUD_TASK_TIMEOUT_TEXT = '云端任务长时间没有响应，已停止，请重试';
+export const CLOUD_TASK_TIMEOUT_TEXT = '云端任务长时间没有响应，已停止。请先确认结果，再决定是否重新发送';
 export const CLOUD_TASK_GATEWAY_FAILED_TEXT = '云端服务暂时无法处理这个任务，请稍后重试';
 /** The cloud isn't told, and may have finished the task. */
 export const CLOUD_TASK_DISCONNECTED_TEXT =
