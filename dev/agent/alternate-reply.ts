@@ -16,6 +16,11 @@ export class AlternateReply extends Reply {
   /** Files are delivered after the turn's final frame. */
   #files: object[] = [];
 
+  /** Some models number their calls anew in each response. */
+  override nameCall(index: number): string {
+    return `call_${index}`;
+  }
+
   override event(event_type: string, data: object): void {
     const session_id = this.sessionId;
     if (event_type === 'chat.file') {

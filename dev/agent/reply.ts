@@ -1,3 +1,4 @@
+import { randomUUID } from 'node:crypto';
 import { errorCode, errorMessage } from '#shared/lib/errors';
 import type { Send } from './frames.ts';
 
@@ -32,6 +33,11 @@ export class Reply {
 
   accept(): void {
     this.frame({ status: 'succeeded', body: { event_type: 'chat.accepted' } });
+  }
+
+  /** Returns an id for the call at this place in the model's response. */
+  nameCall(_index: number): string {
+    return randomUUID();
   }
 
   event(eventType: string, delta: object): void {

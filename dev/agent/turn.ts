@@ -66,7 +66,6 @@ export class Turn {
   /** The current stream. The answer to a question opens a new one. */
   #reply: Reply;
   #question: OpenQuestion | undefined;
-  readonly #callIds = new Set<string>();
   #answerText = '';
   /** The team member who is working right now. */
   #member: string | undefined;
@@ -208,16 +207,14 @@ export class Turn {
         },
       });
       if (!calls.length) return;
-      for (const call of calls) await this.#useTool(call);
+      for (const [index, call] of calls.entries()) await this.#useTool(call, index);
     }
     throw new ZarnError('这一轮调用工具的次数过多，已停止', 'TOO_MANY_ROUNDS');
   }
 
-  async #useTool(call: ModelToolCall): Promise<void> {
+  async #useTool(call: ModelToolCall, index: number): Promise<void> {
     const name = call.function.name;
-    // Some models restart their call IDs in each response.
-    const callId = call.id && !this.#callIds.has(call.id) ? call.id : randomUUID();
-    this.#callIds.add(callId);
+    const callId = this.#member ? randomUUID() : this.#reply.nameCall(index);
     // Invalid JSON is kept as text. The tool then reports the missing arguments.
     const args = parseJson(call.function.arguments || '{}') ?? call.function.arguments;
     const toolCall = { name, tool_call_id: callId, arguments: args, display_name: findTool(name)?.displayName };
