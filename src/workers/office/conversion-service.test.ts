@@ -122,16 +122,17 @@ test('a document with tracked changes is not converted', async () => {
   expect(await convertWith('Word.Application')).toEqual(PDF);
 });
 
-test.each(['isLgl', 'lvlRestart w:val="0"'])(
-  'LibreOffice gets no document that it would number wrongly: %s',
-  async (tag) => {
-    failing = ['automate'];
-    const levels = `<w:lvl w:ilvl="1"><w:${tag}/><w:lvlText w:val="%1.%2"/></w:lvl>`;
-    await writeFile(join(home, 'a.docx'), zipSync({ 'word/numbering.xml': strToU8(levels) }));
-    expect(await convertWith('Word.Application')).toBe('failed');
-    expect(commands).toEqual(['automate']);
-  },
-);
+test.each([
+  ['numbering', '<w:lvl w:ilvl="1"><w:isLgl/><w:lvlText w:val="%1.%2"/></w:lvl>'],
+  ['numbering', '<w:lvl w:ilvl="1"><w:lvlRestart w:val="0"/><w:lvlText w:val="第%2条"/></w:lvl>'],
+  ['document', '<w:fldChar w:fldCharType="begin"/><w:instrText> eq \\o\\ac(○,7)</w:instrText>'],
+  ['document', '<m:oMath><m:r><m:t>x</m:t></m:r></m:oMath>'],
+])('LibreOffice gets no document that it would misread: %s %s', async (part, xml) => {
+  failing = ['automate'];
+  await writeFile(join(home, 'a.docx'), zipSync({ [`word/${part}.xml`]: strToU8(`<w:p>${xml}</w:p>`) }));
+  expect(await convertWith('Word.Application')).toBe('failed');
+  expect(commands).toEqual(['automate']);
+});
 
 test('without an office program, a document does not count as one that fails to convert', async () => {
   expect(await convertWith(undefined)).toBeUndefined();

@@ -3,7 +3,7 @@ import { DOCUMENT_ARCHIVE_LIMITS, verifyOoxmlArchive } from '#shared/files/ooxml
 import { unlinkedXml } from './unlinked-xml.ts';
 
 const TRACKED_CHANGE = /<(?:[\w.-]+:)?(?:ins|del|moveFrom)\s/;
-const MISREAD = /<(?:[\w.-]+:)?(?:isLgl\b|lvlRestart\b|instrText\b[^>]*>\s*eq\s)/i;
+const MISREAD = /<(?:[\w.-]+:)?(?:isLgl\b|lvlRestart\b|oMath\b|instrText\b[^>]*>\s*eq\s)/i;
 
 /**
  * Returns the document in a form that is safe to give to an office program, or throws. Those programs unpack without
@@ -47,8 +47,8 @@ export const hasTrackedChanges = (document: Uint8Array) => hasText(document, TRA
 
 /**
  * LibreOffice numbers a contract's clause 1.2 as 一.2 where the list asks for plain numbers, begins with 第一条 again in each
- * chapter where the list goes on counting, and leaves out characters in circles and older formulas. The window's own
- * viewer shows or names them.
+ * chapter where the list goes on counting, and leaves out characters in circles, older formulas and, in a smaller
+ * installation, all formulas. The window's own viewer shows or names them.
  */
 export const isMisreadByLibreOffice = (document: Uint8Array) => hasText(document, MISREAD);
 
