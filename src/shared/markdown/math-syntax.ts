@@ -133,6 +133,8 @@ function keepCells(readTable: RuleBlock): RuleBlock {
 }
 
 const BAR = /(?<!\\)\|/g;
+/** Nobody writes longer ones, and looking for pairs of bars in them would take seconds. */
+const LONGEST_ROW = 5000;
 
 function countCells(row: string): number {
   return row
@@ -146,9 +148,10 @@ function keepBars(row: string, columnCount: number, isHead: boolean): string {
   let surplus = countCells(row) - columnCount;
   if (surplus <= 0) return row;
   const keep = (part: string) => (surplus > 0 ? part.replace(BAR, () => (surplus--, '\0')) : part);
-  const kept = WITH_BAR.reduce((text, part) => text.replace(part, keep), row);
+  const kept = row.length > LONGEST_ROW ? row : WITH_BAR.reduce((text, part) => text.replace(part, keep), row);
   if (isHead) return kept;
   // The last cell gets what is left over.
   let cell = /^\s*\|/.test(kept) ? 0 : 1;
-  return kept.replace(/(?<!\\)\|(?=.*[^\s|])/g, (bar) => (cell++ < columnCount ? bar : '\0'));
+  const end = kept.lastIndexOf(kept.match(/[^\s|]/g)?.at(-1) ?? '|');
+  return kept.replace(BAR, (bar, at: number) => (at > end || cell++ < columnCount ? bar : '\0'));
 }

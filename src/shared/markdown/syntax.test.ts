@@ -50,6 +50,14 @@ test.each([
   ['(1/2)*a*b*sinC，2*π*r，*a* 和*重点*内容', '(1/2)*a*b*sinC，2*π*r，<em:a> 和<em:重点>内容'],
   ['李*明、王*芳，138****1234和139****5678', '李*明、王*芳，138****1234和139****5678'],
   ['加急10~~15元，夜间20~~30元，减~~20~~30元', '加急10~~15元，夜间20~~30元，减<s:20>30元'],
+  [
+    '系数0.13**，0.21***（0.03），0.08*（t=1.9）；姓名____，年龄____。',
+    '系数0.13**，0.21***（0.03），0.08*（t=1.9）；姓名____，年龄____。',
+  ],
+  ['用**；**隔开（**、**），他说**，这件事**不急', '用<strong:；>隔开（<strong:、>），他说<strong:，这件事>不急'],
+  ['当*x*=5，得*t*(58)=2.31；读*战争与和平*', '当<em:x>=5，得<em:t>(58)=2.31；读<em:战争与和平>'],
+  ['鸡蛋*2、牛奶*1，请*在周五，不晚于五点*提交', '鸡蛋*2、牛奶*1，请<em:在周五，不晚于五点>提交'],
+  ['现价99~~129~~元', '现价99<s:129>元'],
   ['D:\\图纸\\*.dwg', 'D:\\图纸\\*.dwg'],
   ['$T = 25^\\circ$C、SO$_4^{2-}$', '<math_inline:T = 25^\\circ>C、SO<math_inline:_4^{2-}>'],
   ['$\\frac{20}{100} \\times 100% = 20\\%$', '<math_inline:\\frac{20}{100} \\times 100\\% = 20\\%>'],
@@ -106,12 +114,20 @@ test.each([
     ['paragraph', 'inline:见', 'math_block:\\begin{align*}a\\end{align*}', 'paragraph', 'inline:后'],
   ],
   ['\\begin{equation}a\\end{equation}', ['math_block:\\begin{equation}a\\end{equation}']],
-  ['>90 分\n+ 5%', ['paragraph', 'inline:>90 分', 'paragraph', 'inline:+ 5%']],
-  ['+ 2025年', ['bullet_list', 'list_item', 'paragraph', 'inline:2025年']],
+  ['>90 分\n>80 分', ['paragraph', 'inline:>90 分', 'paragraph', 'inline:>80 分']],
+  ['>2024 年\n>他说', ['blockquote', 'paragraph', 'inline:2024 年\n他说']],
+  ['+ 5%', ['bullet_list', 'list_item', 'paragraph', 'inline:5%']],
   ['- > 90 分', ['bullet_list', 'list_item', 'paragraph', 'inline:> 90 分']],
   ['> 90 分', ['blockquote', 'paragraph', 'inline:90 分']],
   ['* p<0.05, ** p<0.01', ['paragraph', 'inline:* p<0.05, ** p<0.01']],
-  ['[1]: 国家统计局（2023）', ['paragraph', 'inline:[1]: 国家统计局（2023）']],
+  [
+    '* p<0.05\n* n=20',
+    ['bullet_list', ...['p<0.05', 'n=20'].flatMap((text) => ['list_item', 'paragraph', `inline:${text}`])],
+  ],
+  [
+    '[1]: 国家统计局（2023）\n[2]: https://a.example\n\n见[文][2]',
+    ['paragraph', 'inline:[1]: 国家统计局（2023）', 'paragraph', 'inline:见[文][2]'],
+  ],
   ['[1]: 报告/终稿.docx\n[2]: 终稿.docx\n[季报]: https://a.example/北京', []],
   ['见[1]\n\n[1]: https://a.example', ['paragraph', 'inline:见[1]']],
   ['来源\n\n[1]: https://a.example', ['paragraph', 'inline:来源', 'paragraph', 'inline:[1]: https://a.example']],
@@ -184,4 +200,19 @@ test('matches CommonMark, except that bare URLs are links, HTML is text, and 5*6
     '< https://foo.bar >',
     'https://example.com',
   ]);
+});
+
+test.each([
+  `|a|b|\n|-|-|\n|${'x|y '.repeat(20_000)}`,
+  `|a|b|\n|-|-|\n| ${'|'.repeat(60_000)} x`,
+  `${'单价*'.repeat(20_000)}=`,
+  '*p，'.repeat(20_000),
+  '* p<0.05, '.repeat(20_000),
+  `${'长'.repeat(79)}*宽`.repeat(800),
+  '0.13***（'.repeat(10_000),
+])('a long text such as %.20s… is read at once', (text) => {
+  const from = performance.now();
+  for (const { type, content } of parseBlocks(text).tokens) if (type === 'inline') parseInline(content, {});
+  // Reading each mark's whole line again would take over 5 s.
+  expect(performance.now() - from).toBeLessThan(3000);
 });
