@@ -113,6 +113,13 @@ test('after a click in a document, letters go to the message, and other keys scr
   await page.getByRole('tab').first().click();
   await page.keyboard.type('!');
   expect(await input().innerText()).toContain('!');
+
+  // A document has no search, but what it should find isn't a message.
+  await reading.click();
+  for (const key of ['Control+f', '?']) await page.keyboard.press(key);
+  expect(await input().innerText()).not.toContain('?');
+  for (const key of ['Escape', ';']) await page.keyboard.press(key);
+  expect(await input().innerText()).toContain(';');
 });
 
 test.each<[string, () => Promise<void>]>([

@@ -154,10 +154,13 @@ export function returnFocusAfterClicks(): () => void {
   const { signal } = listening;
   let click: MouseEvent | undefined;
   let resting: ReturnType<typeof setTimeout> | undefined;
+  /** After Ctrl+F in a document, which has no search. What the user types then isn't a message. */
+  let isSearching = false;
 
   function onPointerDown({ target, shiftKey }: PointerEvent): void {
     if (!(target instanceof Element) || target.closest(LAYERS)) return;
     isByMouse = !hasOwnKeys(target);
+    isSearching = false;
     if (shiftKey && reading?.place.contains(target)) goOnReading(reading);
     reading = undefined;
   }
@@ -172,7 +175,7 @@ export function returnFocusAfterClicks(): () => void {
       goOnReading(reading);
       event.stopImmediatePropagation();
       if (!place.dispatchEvent(new KeyboardEvent(type, event))) event.preventDefault();
-      const endKey = () => document.activeElement === place && rest();
+      const endKey = () => document.activeElement === place && !isSearching && rest();
       addEventListener('keyup', endKey, { capture: true, once: true, signal });
     }
     reading = undefined;
@@ -194,7 +197,9 @@ export function returnFocusAfterClicks(): () => void {
       target.matches(READING) ||
       (isByMouse && target === document.body) ||
       (target.matches('[data-testid="workspace-dock"] button') && !!document.querySelector(READ_IN_TAB));
-    if (isReading && isTyping(event)) visibleField()?.focus();
+    if (key === 'Escape') isSearching = false;
+    isSearching ||= isReading && hasOwnKeys(target) && event.ctrlKey && shortcutKey(event) === 'f';
+    if (isReading && isTyping(event) && !isSearching) visibleField()?.focus();
     if (key === 'Tab' || key === 'F6' || (key !== 'Escape' && target.matches(ON_CONTROL))) isByMouse = false;
   }
 
@@ -204,8 +209,9 @@ export function returnFocusAfterClicks(): () => void {
     const { activeElement: place } = document;
     if (!(place instanceof HTMLElement) || document.querySelector(LAYERS) || isTextSelected()) return;
     if (click && isReadOn(place, click)) return goOnWriting(place);
-    // What was clicked in the dock may have closed it.
-    isByMouse ||= !!click?.detail && place !== document.body && !hasOwnKeys(place);
+    // What was clicked in the dock may have closed it, or take no keys, such as a picture.
+    const isFree = place === document.body ? !document.querySelector(WRITTEN_IN) : !hasOwnKeys(place);
+    isByMouse ||= !!click?.detail && isFree;
     focusAfter(place)?.focus({ preventScroll: true });
   }
 
