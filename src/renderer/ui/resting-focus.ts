@@ -45,9 +45,9 @@ let pressedElsewhereAt = -Infinity;
 
 /**
  * Whether an Enter comes so soon after a press elsewhere, which has passed on the focus, that it may belong to that press.
- * It must not send a draft that the user has neither written nor read since.
+ * It must not send a draft that the user has neither written nor read since. A busy window handles it later than it comes.
  */
-export const isMeantElsewhere = () => performance.now() - pressedElsewhereAt < CLICK_GUARD_MS;
+export const isMeantElsewhere = ({ timeStamp }: KeyboardEvent) => timeStamp - pressedElsewhereAt < CLICK_GUARD_MS;
 
 /** The user has pressed something that isn't about the next message. */
 export function notePressedElsewhere(): void {
@@ -59,9 +59,12 @@ export function noteWritten(): void {
   pressedElsewhereAt = -Infinity;
 }
 
-/** The user has come to a message, which they can't have read yet. */
+/** The user has come to a message, which they can't have read yet. A busy window shows it later. */
 function noteArrival({ target }: FocusEvent): void {
-  if (target === composerField() && pressedElsewhereAt > -Infinity) notePressedElsewhere();
+  if (target !== composerField() || pressedElsewhereAt === -Infinity) return;
+  pressedElsewhereAt = Infinity;
+  const noteShown = () => pressedElsewhereAt === Infinity && notePressedElsewhere();
+  requestAnimationFrame(() => setTimeout(noteShown));
 }
 
 /** The settings of the message and the button that stops the agent. They leave open whether the user has read the text. */
