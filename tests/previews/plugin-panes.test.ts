@@ -110,7 +110,7 @@ test('the code review pane keeps the file that is read, and copies one side of i
   expect(await rows.count()).toBeLessThan(100);
 
   const [start, end] = [await half('one').boundingBox(), await half('two').boundingBox()];
-  await page.mouse.move(start!.x + 41, start!.y + 10);
+  await page.mouse.move(start!.x + 49, start!.y + 10);
   await page.mouse.down();
   await page.mouse.move(end!.x + end!.width - 20, end!.y + 10, { steps: 3 });
   await page.mouse.up();
