@@ -101,7 +101,7 @@ export function useAttachments({ editor, draftKey, showError, clearError, closeM
     const dropped = toLocalFiles(objects).then((files) => {
       // Such as a picture from a web page.
       const isElsewhere = files.length === 0 && objects.some(({ type }) => type.startsWith('image/'));
-      return isElsewhere ? showError('这张图片不在电脑上。请复制后粘贴，或先保存再拖入') : attach(files, place);
+      return isElsewhere ? showError('图片不能直接从网页或回答里拖入，请复制后粘贴') : attach(files, place);
     });
     read(data, dropped, '添加附件失败');
   });
