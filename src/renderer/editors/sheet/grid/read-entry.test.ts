@@ -44,6 +44,8 @@ test.each([
   ['@', '1/3/2026', { v: '1/3/2026' }],
   ['#,##0.00', '5%', { v: 0.05, pattern: '0%' }],
   ['"￥"#,##0.00', '¥5', { v: 5 }],
+  ['[$¥-804]#,##0.00', '￥5', { v: 5 }],
+  ['[$¥-804]#,##0.00', '$5', { v: 5, pattern: '$#,##0' }],
   ['h:mm', '170:30', { v: 7.104_166_666_666_67 }],
 ])('in a cell with the format %s, %s is %o', (format, text, number) => {
   const cell = { format, value: 45_000, dateSystem: DateSystem.Date1900 };

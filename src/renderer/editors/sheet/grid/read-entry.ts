@@ -72,7 +72,8 @@ export function readEntry(entered: string, { format, value, dateSystem }: Entere
 function kindOf(pattern: string): string | undefined {
   const { type = '' } = pattern ? numfmt.getFormatInfo(pattern) : {};
   if (/^(?:date|time|percent|scientific)/.test(type)) return type.replace('datetime', 'date');
-  return /[$¥￥€£]/.test(pattern) ? 'currency' : undefined;
+  // "[$¥-804]" is a sign, too.
+  return /[$¥￥€£]/.exec(pattern.replaceAll('[$', ''))?.[0].replace('￥', '¥');
 }
 
 function readAmount(text: string, format: string, parse: (number: string) => Entry | undefined): Entry | undefined {
