@@ -30,8 +30,10 @@ export function parseInWorker(
   };
   let timer: ReturnType<typeof setTimeout> | undefined;
   const computed = new AbortController();
+  let isUncomputedShown = false;
   const showUncomputed = () => {
     if (signal.aborted) return;
+    isUncomputedShown = true;
     parseInWorker(buffer, AbortSignal.any([signal, computed.signal]), onDone, false);
     timer = setTimeout(() => worker.terminate(), MAX_COMPUTING_MS);
   };
@@ -48,7 +50,7 @@ export function parseInWorker(
     event.preventDefault();
     clearTimeout(timer);
     worker.terminate();
-    fail('error', `worker 加载/运行失败：${event.message || '未知错误'}`);
+    if (!isUncomputedShown) fail('error', `worker 加载/运行失败：${event.message || '未知错误'}`);
   };
   worker.addEventListener('message', onReply, { signal });
   worker.addEventListener('error', onError, { once: true, signal });
