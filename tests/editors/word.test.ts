@@ -561,6 +561,11 @@ test('the question about changes waits until the user pauses, and what they type
   await input.click();
   await page.keyboard.insertText('列出');
   await page.keyboard.press('Enter');
+  await page.keyboard.type('then', { delay: 30 });
+  await question().getByRole('button', { name: '取消' }).click();
+  await expect.poll(() => input.innerText()).toBe('列出\nthen');
+  await input.fill('列出');
+  await page.keyboard.press('Enter');
   await page.keyboard.type('then check the table ', { delay: 30 });
   // The user looks for the character.
   await compose('biao', '表', 800);

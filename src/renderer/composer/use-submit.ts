@@ -90,10 +90,11 @@ export function useSubmit(editor: EditorRef, conversationId: string | undefined,
     const question = isComposerInCloud(state, conversationId)
       ? undefined
       : { ...draft, owner: folderOwnerOf(state, conversationId) };
-    if (!(await settleUnsavedFiles(paths, question))) return;
+    const isSettled = await settleUnsavedFiles(paths, question);
     const written = draftOf(conversationId);
     // What the user has typed until they were asked about their files is the next message.
     const hasGoneOn = current && end && editor.current === current && contentOf(written) !== contentOf(draft);
+    if (!isSettled) return hasGoneOn ? current.insertText('\n', end) : undefined;
     const [message, next] = hasGoneOn ? current.split([end]) : [];
     const { updateComposerDraft } = useAppStore.getState();
     const key = composerDraftKey(conversationId);
