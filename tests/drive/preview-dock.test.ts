@@ -40,6 +40,8 @@ test('unsaved changes survive a change of tab, are saved back, and are not lost 
     await page.getByRole('button', { name: leave }).click();
     await answer('取消');
   }
+  await page.keyboard.press('Control+w');
+  await answer('取消');
   await button('保存回云空间').click();
   await page.getByTestId('transfer-card').getByText('已成功上传').waitFor();
   expect(partOf(await stored('汇报.pptx'), 'slides/slide1.xml')).toContain('季度总结定稿');

@@ -1,6 +1,5 @@
 import { Plus, X } from 'lucide-react';
-import { type KeyboardEvent, useEffect, useEffectEvent, useId, useLayoutEffect, useRef, useState } from 'react';
-import { shortcutKey } from '#shared/lib/shortcut-key';
+import { type KeyboardEvent, useEffectEvent, useId, useLayoutEffect, useRef, useState } from 'react';
 import { visibleText } from '#shared/lib/visible-text';
 import { menuPoint } from '../../artifacts/file-menu.tsx';
 import { FileTypeIcon } from '../../artifacts/file-type-icon.tsx';
@@ -13,6 +12,7 @@ import { DOCK_FILES_PLUGIN_ID, DOCK_TERMINAL_ID } from '../plugins/registry.ts';
 import { type DockConversationState, shownTitles } from '../tabs.ts';
 import { DockTabIcon } from './icons.tsx';
 import { UnsavedDialog } from './unsaved-dialog.tsx';
+import { useCloseKey } from './use-close-key.ts';
 import styles from './workspace-dock.module.css';
 
 /** Each action closes the tabs at the positions that it accepts; `own` is the position of the menu's tab. */
@@ -24,7 +24,13 @@ const MENU_ACTIONS: [label: string, closes: (index: number, own: number) => bool
 ];
 const KEY_STEPS: Record<string, number> = { ArrowLeft: -1, ArrowRight: 1 };
 
-export function TabStrip({ dockKey, dock: { tabs, activeId } }: { dockKey: string; dock: DockConversationState }) {
+interface TabStripProps {
+  dockKey: string;
+  dock: DockConversationState;
+  isOpen: boolean;
+}
+
+export function TabStrip({ dockKey, dock: { tabs, activeId }, isOpen }: TabStripProps) {
   const { setActive, closeTabs, openNewTab } = useDockStore.getState();
   const [asking, setAsking] = useState<{ tabIds: string[]; close(): void }>();
   const [menu, setMenu] = useState<{ at: Point; tabId: string }>();
@@ -71,24 +77,14 @@ export function TabStrip({ dockKey, dock: { tabs, activeId } }: { dockKey: strin
     else close();
   }
 
-  /**
-   * While a tab is shown, Ctrl+W closes it instead of the window. A shell deletes a word with it, and the user may expect
-   * the same of a message.
-   */
-  const closeByKey = useEffectEvent((event: globalThis.KeyboardEvent) => {
-    const isClose = event.ctrlKey && !event.shiftKey && !event.altKey && shortcutKey(event) === 'w';
-    const shown = list.current!.closest('[inert]') ? undefined : tabs.find(({ id }) => id === activeId);
-    if (!isClose || !shown || document.activeElement!.closest('[role="dialog"], [data-own-shortcuts]')) return;
-    event.preventDefault();
-    event.stopPropagation();
-    const isMeant = isFocusInDock() || shown.pluginId !== DOCK_TERMINAL_ID;
-    if (isMeant && !event.repeat) requestClose([shown.id]);
-  });
-  useEffect(() => {
-    // The editors would take the key.
-    addEventListener('keydown', closeByKey, true);
-    return () => removeEventListener('keydown', closeByKey, true);
-  }, []);
+  const shown = isOpen ? tabs.find(({ id }) => id === activeId) : undefined;
+  useCloseKey(
+    shown &&
+      (() => {
+        // In a message, the user may expect the key to do what it does in the shell.
+        if (shown.pluginId !== DOCK_TERMINAL_ID || isFocusInDock()) requestClose([shown.id]);
+      }),
+  );
 
   function onKeyDown({ key }: KeyboardEvent, index: number): void {
     if (key === 'Delete') requestClose([tabs[index]!.id]);

@@ -73,7 +73,7 @@ export function WorkspaceDock(props: WorkspaceDockProps) {
           />
         )}
         <header className={styles.head}>
-          <TabStrip dockKey={dockKey} dock={dock} />
+          <TabStrip dockKey={dockKey} dock={dock} isOpen={isOpen} />
           <div className={styles.actions}>
             {visibleTab && plugin?.tabBarActions && (
               <plugin.tabBarActions
