@@ -393,10 +393,10 @@ describe('stopping', () => {
 
   it('reports a failure and leaves the turn running', async () => {
     const { core, state, id, toast } = await openTask();
-    core.onAbort = () => Promise.reject(new Error('智能体没有响应'));
+    core.onAbort = () => Promise.reject(new Error('连接断开（未收到 connection.ack）'));
     await state().sendMessage('数到一百万');
     await state().abortConversation();
-    expect(toast()).toMatchObject({ message: '停止失败，任务仍在运行', detail: '智能体没有响应' });
+    expect(toast()).toMatchObject({ message: '停止失败，任务仍在运行', detail: '助手在启动时中断，请稍后重试' });
     expect(state().runs[id]?.status).toBe('running');
     core.lastTurn(id).emit({ type: 'done' });
     expect(state().runs[id]?.status).toBe('completed');

@@ -238,7 +238,7 @@ export function createSendingSlice(context: StoreContext): SendingSlice {
       // The agent is still working on the user's files, so they need to know.
       const current = get().runs[conversationId]!;
       runs.change(conversationId, { ...current, status: current.runId ? 'running' : 'submitting' });
-      showToast('停止失败，任务仍在运行', 3000, { detail: errorMessage(error) });
+      showToast('停止失败，任务仍在运行', 3000, { detail: friendlyIpcErrorMessage(error, '') });
     }
   }
 
