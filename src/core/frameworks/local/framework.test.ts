@@ -2,6 +2,7 @@ import { mkdtemp, rm, writeFile } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest';
+import type { ConversationReportSink } from '#core/reports';
 import { TurnRegister } from '#core/turns';
 import type { FrameworkHealth } from '#shared/agent/runtime';
 import type { ChatSendOptions } from '#shared/chat/chat';
@@ -19,6 +20,7 @@ let recordsDir: string;
 let isAgentDown: boolean;
 let approved: object[];
 let applyProfile: (profile: PermissionProfile) => Promise<boolean>;
+let reportSink: Partial<ConversationReportSink> | undefined;
 
 const silent = () => undefined;
 const onEvent = (event: FrameworkEvent) => {
@@ -34,6 +36,7 @@ beforeEach(async () => {
   turns = new TurnRegister();
   isAgentDown = false;
   applyProfile = async () => false;
+  reportSink = undefined;
   framework = new RezuveVovizFramework({
     sink: { onEvent, onHealthChange: ({ phase }) => health.push(phase) },
     log,
@@ -55,6 +58,7 @@ beforeEach(async () => {
       ],
     }),
     sessionsDir: '/nowhere',
+    reportSink: () => reportSink as ConversationReportSink,
     scheduling: { ...WITHOUT_GATEWAY, recordsDir },
     deleteConversations: async () => {},
     fileChecks: WITHOUT_FILE_CHECKS,
@@ -539,7 +543,9 @@ describe('an agent question', () => {
     expect(ends()).toMatchObject([{ type: 'done' }]);
   });
 
-  test('is completed once by a later tool call', async () => {
+  test('is completed once by a later tool call, also on other devices', async () => {
+    const onAskUser = vi.fn<ConversationReportSink['onAskUser']>();
+    reportSink = { beginTurn: () => 's1', onAskUser, clearAskUser: silent, onDelta: silent, endTurn: silent };
     const request = await start();
     ask(request, 'q1');
     call(request, { command: 'alias token="rm a"', call_goal: '看看' });
@@ -550,6 +556,8 @@ describe('an agent question', () => {
       { commandText: '可以吗' },
       { commandText: 'alias token="rm a"', commandPreview: 'alias token=***', callGoal: '看看' },
     ]);
+    const reported = onAskUser.mock.calls.flatMap(([{ questions }]) => questions.map(({ question }) => question));
+    expect(reported).toEqual(['可以吗', '可以吗\nalias token="rm a"']);
   });
 
   test('shows all calls that one answer holds for', async () => {

@@ -128,7 +128,7 @@ export class PendingQuestions {
       if (!call) continue;
       call.args = args;
       pending.request = { ...pending.request, presentation: cardPresentation(pending.calls) };
-      if (pending.isShown) this.#deps.emit(turn, { type: 'approval', approval: pending.request });
+      if (pending.isShown) this.#showApproval(pending);
     }
   }
 
@@ -221,18 +221,25 @@ export class PendingQuestions {
       expiresAtMs: now + APPROVAL_LIFETIME_MS,
       presentation: cardPresentation(calls),
     };
-    const reportQuestions = approvalReportQuestions(request, data.questions);
-    const approval: PendingApproval = { ...pending, request, calls, reportQuestions, isShown: false };
+    const approval: PendingApproval = { ...pending, request, calls, isShown: false };
     this.#approvals.set(id, approval);
-    const show = () => {
-      approval.isShown = true;
-      this.#reportAskUserCard(id, approval, Math.floor(request.expiresAtMs / 1000));
-      this.#deps.emit(turn, { type: 'approval', approval: approval.request }, sequence);
-    };
+    const show = () => this.#showApproval(approval, sequence);
     const args = splitGoal(hasArguments(approvalArguments(question)) ? approvalArguments(question) : first.args).shown;
     const isAllowed = this.#findPermission(approval, others.length === 0 ? args : undefined);
     if (isAllowed && offersAllowOnce(request)) void this.#allow(approval, isAllowed, show);
     else show();
+  }
+
+  /** Shows the card here and on the user's other devices, or what has been added to it. */
+  #showApproval(approval: PendingApproval, sequence?: number): void {
+    const { turn, request, calls } = approval;
+    approval.isShown = true;
+    approval.reportQuestions = approvalReportQuestions(
+      request,
+      calls.map(({ question }) => question),
+    );
+    this.#reportAskUserCard(request.id, approval, Math.floor(request.expiresAtMs / 1000));
+    this.#deps.emit(turn, { type: 'approval', approval: request }, sequence);
   }
 
   /** Returns undefined if the user has to be asked. Ask the permission right before the answer is sent. */
