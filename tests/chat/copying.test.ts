@@ -126,6 +126,15 @@ test('selected items keep their numbers and a single one is only its text', asyn
   expect(await copy('一月', '一月')).toBe('一月');
   await answer().getByText('元旦前').click({ clickCount: 3 });
   expect(await copied(() => page.keyboard.press('Control+c'))).toBe('元旦前');
+
+  await page.evaluate(() => getSelection()!.removeAllRanges());
+  const first = (await answer().getByText('一月').boundingBox())!;
+  const last = (await answer().getByText('二月').boundingBox())!;
+  await page.mouse.move(first.x + 1, first.y + 5);
+  await page.mouse.down();
+  await page.mouse.move(last.x + last.width + 20, last.y + 5, { steps: 4 });
+  await page.mouse.up();
+  expect(await copied(() => page.keyboard.press('Control+c'))).toContain('\n7. 二月');
 });
 
 test('copied text keeps its exponents, and the marks of what is struck out', async () => {

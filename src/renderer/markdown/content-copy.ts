@@ -136,7 +136,8 @@ export function copyContent(content: Node, selected?: Range): CopiedContent {
     isInCell = false;
     if (cell.nextElementSibling && isSelected(cell.nextElementSibling)) text += '\t';
     breaks = 0;
-    const styles = [cell.getAttribute('style'), isChangedBySpreadsheets(cell.textContent) && TEXT_CELL_STYLE];
+    const ownStyle = cell.getAttribute('style')?.replace(/;$/, '');
+    const styles = [ownStyle, isChangedBySpreadsheets(cell.textContent) && TEXT_CELL_STYLE];
     const style = styles.filter(Boolean).join(';');
     return `<${cell.localName}${style && ` style="${style}"`}>${html}</${cell.localName}>`;
   }

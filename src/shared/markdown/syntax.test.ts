@@ -22,6 +22,7 @@ test.each([
   ['[a](javascript:alert)', '[a](javascript:alert)'],
   ['=SUM($A$1:$B$2)、$A:$A、$HOME/bin:$PATH', '=SUM($A$1:$B$2)、$A:$A、$HOME/bin:$PATH'],
   ['[[1]](https://a.example) [报告 [终稿]](a.md)', '<link:[1]> <link:报告 [终稿]>'],
+  ['共120[1](a.md)，见<sup>[2](b.md)</sup>和[2025](c.md)', '共120<link:[1]>，见<sup:<link:2>>和<link:2025>'],
   ['结论[^1]', '结论<footnote_mark:1>'],
   ['![一张 *图*](a.png)', '<image:一张 图>'],
   ['保存到 C:\\w\\.out\\a.docx 和 D:\\(旧)报告.docx', '保存到 C:\\w\\.out\\a.docx 和 D:\\(旧)报告.docx'],

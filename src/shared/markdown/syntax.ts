@@ -105,7 +105,19 @@ export function parseBlocks(text: string, isGrowing = false, source = text): Mar
 
 /** Parses the content of an "inline" token. */
 export function parseInline(source: string, definitions: Record<string, LinkDefinition>): Token[] {
-  return markdown.parseInline(source, { references: definitions } satisfies MarkdownEnv)[0]?.children ?? [];
+  const [inline] = markdown.parseInline(source, { references: definitions } satisfies MarkdownEnv);
+  const tokens = inline?.children ?? [];
+  for (const [index, { type }] of tokens.entries()) if (type === 'link_open') keepSourceMark(tokens, index);
+  return tokens;
+}
+
+/** Keeps the brackets of a source that is a link, as in "12000[1]", which would read like another number. */
+function keepSourceMark(tokens: readonly Token[], link: number): void {
+  const text = tokens[link + 1]!;
+  const isRaised = tokens[link - 1]?.type === 'sup_open' && tokens[link + 3]?.type === 'sup_close';
+  if (!isRaised && /^\d{1,3}$/.test(text.content) && tokens[link + 2]?.type === 'link_close') {
+    text.content = `[${text.content}]`;
+  }
 }
 
 function readGrowingEnd(tokens: readonly Token[]): void {
