@@ -560,19 +560,21 @@ test('a Word document shows the texts of its shapes, its watermark, page numbers
 
 test('a selection in a PDF ends with the line at whose end the pointer is', async () => {
   const lines = Array.from({ length: 30 }, (_, index) => `第${index + 1}行 6222021234567890123`);
+  // Short, as the last line of a paragraph is.
+  lines[4] = '账号：622';
   await files.open('行.pdf', pdfOf([lines.join('\n')]));
   const boxOf = async (text: string) => (await files.preview.getByText(text, { exact: true }).boundingBox())!;
   const [start, end] = [await boxOf(lines[2]!), await boxOf(lines[4]!)];
   await page.mouse.move(start.x + 1, start.y + start.height / 2);
   await page.mouse.down();
-  await page.mouse.move(end.x + end.width + 5, end.y + end.height / 2, { steps: 10 });
+  await page.mouse.move(end.x + end.width / 2, end.y + end.height / 2, { steps: 10 });
   await page.mouse.up();
   expect((await copiedText(page)).trim()).toBe(lines.slice(2, 5).join('\n'));
 
   // Between the lines, there is nothing to copy.
   await page.evaluate(() => getSelection()!.removeAllRanges());
   const copy = page.getByRole('menuitem', { name: '复制', exact: true });
-  await page.mouse.click(end.x + end.width + 30, end.y, { button: 'right' });
+  await page.mouse.click(end.x + end.width / 2, end.y - 2, { button: 'right' });
   expect(await copy.count()).toBe(0);
   await page.mouse.click(end.x + 5, end.y + 5, { button: 'right' });
   await copy.waitFor();

@@ -45,6 +45,7 @@ export async function drawPage(
   const layer = document.createElement('div');
   layer.className = 'pdf-text-layer';
   const boxes = pieces.flatMap((piece) => appendTextLayerSpan(layer, piece, viewport) ?? []);
+  fillLines(layer, boxes, viewport.width);
   element.append(layer);
   pdfTextHitTests.set(canvas, (x, y) => lineAt(boxes, x, y));
 }
@@ -53,6 +54,20 @@ export function erasePage(element: HTMLElement): void {
   // Frees the pixels now; garbage collection would come too late for fast scrolling.
   for (const canvas of element.querySelectorAll('canvas')) canvas.width = 0;
   element.replaceChildren();
+}
+
+/**
+ * Lets each text reach to the next one at its right. Where a selection ends beside the short last line of a paragraph, the
+ * browser would take the longer line above for nearer.
+ */
+function fillLines(layer: HTMLElement, boxes: readonly TextBox[], pageWidth: number): void {
+  for (const [index, { x, y, w, h }] of boxes.entries()) {
+    const { style } = layer.children[index] as HTMLElement;
+    if (style.transform) continue;
+    let end = pageWidth;
+    for (const box of boxes) if (box.x > x && box.x < end && box.y < y + h && box.y + box.h > y) end = box.x;
+    style.paddingRight = `${Math.max(0, end - x - w)}px`;
+  }
 }
 
 let ruler: OffscreenCanvasRenderingContext2D | undefined;
