@@ -1,5 +1,6 @@
 import { strFromU8, unzipSync } from 'fflate';
 import { expect, test } from 'vitest';
+import { markResults } from '#shared/workbook/package/current-results';
 import { chartOf, relationshipsOf, xlsxOf } from '#shared/workbook/testing/xlsx';
 import { parseSpreadsheetWorkbook } from './parse-workbook.ts';
 
@@ -270,6 +271,17 @@ test("results for today are named if they are another day's", async () => {
   expect(await omitted(Date.now(), daysLeft)).toBeUndefined();
   // Without a stored result, it is computed now.
   expect(await omitted(0, '=46387-TODAY()')).toBeUndefined();
+});
+
+test("the sheet editor's results for another day are computed anew", async () => {
+  const parts = {
+    'docProps/app.xml': '<Properties/>',
+    'docProps/core.xml': '<dcterms:modified>2026-01-01T00:00:00Z</dcterms:modified>',
+  };
+  const saved = markResults(xlsxOf([{ rows: [['<c><f>TODAY()-TODAY()+7</f><v>20</v></c>']] }], { parts }));
+  const { sheets } = await parseSpreadsheetWorkbook(saved.slice().buffer);
+  expect(sheets[0]).toMatchObject({ rows: [{ cells: [{ text: '7' }] }] });
+  expect(sheets[0]!.omitted).toBeUndefined();
 });
 
 test('a data bar follows its fixed limits', async () => {

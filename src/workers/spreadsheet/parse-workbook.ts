@@ -6,6 +6,7 @@ import { computeMissingResults } from '#shared/workbook/calculation/missing-resu
 import { DATE_OF_TODAY } from '#shared/workbook/dates';
 import { addOmitted, parseWorkbookArtifacts } from '#shared/workbook/drawings/artifacts';
 import type { Workbook, Worksheet } from '#shared/workbook/model';
+import { hasCurrentResults } from '#shared/workbook/package/current-results';
 import { loadWorkbook } from '#shared/workbook/package/load-workbook';
 import { resolveWorkbookSheets } from '#shared/workbook/package/outline';
 import type { PreviewWorkbook } from '#shared/workbook/preview-model';
@@ -31,6 +32,12 @@ export async function parseSpreadsheetWorkbook(
   const palette = parseThemePalette(workbook);
   const registry = new StyleRegistry(palette);
   const outdated = findOutdatedSheets(archive, workbook);
+  if (outdated.size > 0 && hasCurrentResults(archive)) {
+    // The sheet editor can compute all of them, so they can be brought up to date.
+    for (const { rows } of workbook.worksheets)
+      for (const { cells } of rows.values()) for (const cell of cells) if (cell.formula) cell.value = undefined;
+    outdated.clear();
+  }
   // The engine would compute them, and the file would be sent on as if it were right.
   markErrors(workbook, '#NAME?', lacksPrefix);
   if (isComputed) {
