@@ -2,8 +2,8 @@ import { type RefObject, useCallback, useLayoutEffect, useRef, useState } from '
 
 /** Within this distance the list counts as scrolled to the bottom. */
 const BOTTOM_THRESHOLD_PX = 48;
-/** On a zoomed page, a change of size moves the list by parts of a pixel. */
-const ROUNDING_PX = 2;
+/** A change of the window's size can move the list this far, without the user. */
+const RESIZE_SHIFT_PX = 8;
 /** Debounce for window resizes. */
 const WINDOW_SETTLE_MS = 140;
 /** How long scrolling may continue after a wheel or key event. */
@@ -57,9 +57,12 @@ export function useFollowOutput(view: RefObject<HTMLElement | null>, content: Re
       if (list.clientHeight !== lastHeight) return;
       const distance = fromBottom();
       // Content that briefly shrinks also scrolls the list up, so check that the user did it.
-      const isMoved = list.scrollHeight === lastLength || performance.now() < gestureUntil;
+      const isMoved =
+        performance.now() < gestureUntil
+          ? distance > 1
+          : list.scrollHeight === lastLength && distance > RESIZE_SHIFT_PX;
       // Even a small scroll up stops following, so that new output doesn't pull the user back down.
-      if (distance > ROUNDING_PX && list.scrollTop < lastTop && isMoved) isFollowing.current = false;
+      if (list.scrollTop < lastTop && isMoved) isFollowing.current = false;
       else if (distance <= BOTTOM_THRESHOLD_PX && performance.now() >= leavingUntil) isFollowing.current = true;
       lastTop = list.scrollTop;
       setAway(distance > BOTTOM_THRESHOLD_PX);
