@@ -569,7 +569,7 @@ test('a selection in a PDF ends with the line at whose end the pointer is', asyn
   await page.mouse.down();
   await page.mouse.move(end.x + end.width / 2, end.y + end.height / 2, { steps: 10 });
   await page.mouse.up();
-  expect((await copiedText(page)).trim()).toBe(lines.slice(2, 5).join('\n'));
+  expect(await copiedText(page)).toBe(lines.slice(2, 5).join('\n'));
 
   // Between the lines, there is nothing to copy.
   await page.evaluate(() => getSelection()!.removeAllRanges());

@@ -54,3 +54,7 @@ test('bullets and ticks are copied as signs that other fonts have', async () => 
   ]);
   expect(await copied(page)).toBe('•含税☑\uf0fe');
 });
+
+test('letters that a printed web page has as radicals are copied as letters', async () => {
+  expect(await copied(pageOf([['\u2f29\u2f5f: \u2ec5\u2ecb见\u2e85', 0, 50]]))).toBe('小玉: 见车见\u2e85');
+});

@@ -16,6 +16,18 @@ export interface TextPiece {
   isDecoration: boolean;
 }
 
+/** Each of these radicals is followed by the letter that looks like it. Unicode itself knows the letters of the others. */
+const RADICALS =
+  '⺠民⻁虎⻄西⻅见⻆角⻉贝⻋车⻓长⻔门⻘青⻙韦⻚页⻛风⻜飞⻝食⻢马⻣骨⻤鬼⻥鱼⻦鸟⻧卤⻨麦⻩黄⻬齐⻮齿⻰龙';
+
+/** In printed web pages, some letters have the codes of radicals, so that nobody would find a copied name again. */
+function withoutRadicals(text: string): string {
+  return text.replace(/[\u2e80-\u2fd5]/g, (sign) => {
+    const index = RADICALS.indexOf(sign);
+    return index < 0 ? sign.normalize('NFKC') : RADICALS[index + 1]!;
+  });
+}
+
 /** Returns a page's text, from left to right in each line. */
 export async function readPageText(page: PDFPageProxy): Promise<TextPiece[]> {
   const { items } = await page.getTextContent({ includeMarkedContent: true });
@@ -26,7 +38,8 @@ export async function readPageText(page: PDFPageProxy): Promise<TextPiece[]> {
       const mark = open.findLast(({ id }) => id)?.id;
       const isDecoration = open.some(({ tag }) => tag === 'Artifact');
       // The end of a line may be an item of its own, which is placed in the next line.
-      if (item.str) lines.at(-1)!.push({ item, text: item.str, mark, isDecoration });
+      const text = withoutRadicals(item.str);
+      if (text) lines.at(-1)!.push({ item: { ...item, str: text }, text, mark, isDecoration });
       if (item.hasEOL) lines.push([]);
     } else if (item.type === 'endMarkedContent') open.pop();
     else open.push(item);
@@ -80,5 +93,7 @@ export async function joinPieces(page: PDFPageProxy, selected: readonly TextPiec
   const pieces = await readSymbols(page, selected);
   const tree = pieces.some(({ mark }) => mark) ? await page.getStructTree().catch(() => null) : null;
   const text = tree && structuredText(tree, pieces);
-  return text ?? pieces.map(({ text: plain, tabs, isLineEnd }) => (tabs || plain) + (isLineEnd ? '\n' : '')).join('');
+  const read = ({ text: plain, tabs, isLineEnd }: TextPiece) => (tabs || plain) + (isLineEnd ? '\n' : '');
+  // A single line is often pasted into a field, where a line end would send it.
+  return text ?? pieces.map(read).join('').replace(/\n$/, '');
 }

@@ -29,7 +29,8 @@ const page = node(
     'P',
     text(0, '框架协', '议于 2027 年签订，see the', 'annex'),
     node('Note', text(0, '注：见附件')),
-    text(90, '。'),
+    // So does a printed web page mark each change of the font.
+    node('NonStruct', text(90, '。')),
   ),
   node('L', node('LI', node('Lbl', text(0, '7.')), node('LBody', node('P', text(20, '保密'))))),
   node(

@@ -2,7 +2,8 @@ import type { StructTreeContent, StructTreeNode } from 'pdfjs-dist/types/src/dis
 import type { TextPiece } from './page-text.ts';
 
 /** Their text belongs to the line around them. */
-const INLINE = /^(?:Span|Link|Lbl|Reference|Quote|Code|Em|Strong|Sub|Formula|Figure|Annot|Form|Ruby|R[BTP]|BibEntry)$/;
+const INLINE =
+  /^(?:Span|NonStruct|Link|Lbl|Reference|Quote|Code|Em|Strong|Sub|Formula|Figure|Annot|Form|Ruby|R[BTP]|BibEntry)$/;
 
 interface Cell {
   text: string;
