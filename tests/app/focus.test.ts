@@ -125,6 +125,7 @@ test('after a click in a document, letters go to the message, and other keys scr
 test.each<[string, () => Promise<void>]>([
   ['a click on 新建任务', () => button('新建任务').click()],
   ['Ctrl+N', () => page.keyboard.press('Control+n')],
+  ['the way back', () => page.evaluate(() => history.back())],
   ['a click on another task', () => task('第一件事').click()],
   ['copying an answer', () => page.getByTestId('chat-copy').last().click()],
   [
