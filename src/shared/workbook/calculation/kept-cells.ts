@@ -98,15 +98,25 @@ ranges.toArrayValueObject = function readNewCells(useCache = true) {
 };
 
 const lists = ArrayValueObject.prototype;
-/** The engine would make an object for each subtotal. */
+/**
+ * The engine would make an object for each subtotal, and add up what rounding cuts off. The difference of two long lists with
+ * the same numbers would not be 0.
+ */
 lists.sum = function addNumbers() {
   let total = 0;
+  let cutOff = 0;
   let error: BaseValueObject | undefined;
   this.iterator((item) => {
     if (item?.isError()) error = item;
-    else if (item?.isNumber()) total += item.getValue() as number;
+    else if (item?.isNumber()) {
+      const value = item.getValue() as number;
+      const next = total + value;
+      cutOff += Math.abs(total) >= Math.abs(value) ? total - next + value : value - next + total;
+      total = next;
+    }
     return !error;
   });
   if (error) return error;
-  return Number.isFinite(total) ? NumberValueObject.create(total) : ErrorValueObject.create(ErrorType.NUM);
+  const sum = total + cutOff;
+  return Number.isFinite(sum) ? NumberValueObject.create(sum) : ErrorValueObject.create(ErrorType.NUM);
 };
