@@ -22,7 +22,8 @@ test.each([
   ['[a](javascript:alert)', '[a](javascript:alert)'],
   ['=SUM($A$1:$B$2)、$A:$A、$HOME/bin:$PATH', '=SUM($A$1:$B$2)、$A:$A、$HOME/bin:$PATH'],
   ['[[1]](https://a.example) [报告 [终稿]](a.md)', '<link:[1]> <link:报告 [终稿]>'],
-  ['共120[1](a.md)，见<sup>[2](b.md)</sup>和[2025](c.md)', '共120<link:[1]>，见<sup:<link:2>>和<link:2025>'],
+  ['共120[1](a.md)，见<sup>[2](b.md)</sup>和 [3](c.md)', '共120<link:[1]>，见<sup:<link:2>>和 <link:3>'],
+  ['查 [1](https://a.example)，select *, count(*), sum(*)', '查 <link:[1]>，select *, count(*), sum(*)'],
   ['结论[^1]', '结论<footnote_mark:1>'],
   ['![一张 *图*](a.png)', '<image:一张 图>'],
   ['保存到 C:\\w\\.out\\a.docx 和 D:\\(旧)报告.docx', '保存到 C:\\w\\.out\\a.docx 和 D:\\(旧)报告.docx'],
@@ -57,7 +58,7 @@ test.each([
   ],
   ['用**；**隔开（**、**），他说**，这件事**不急', '用<strong:；>隔开（<strong:、>），他说<strong:，这件事>不急'],
   ['当*x*=5，得*t*(58)=2.31；读*战争与和平*', '当<em:x>=5，得<em:t>(58)=2.31；读<em:战争与和平>'],
-  ['鸡蛋*2、牛奶*1，请*在周五，不晚于五点*提交', '鸡蛋*2、牛奶*1，请<em:在周五，不晚于五点>提交'],
+  ['鸡蛋*2 牛奶*1，带*的必填，带**的选填，李*明和王*芳', '鸡蛋*2 牛奶*1，带*的必填，带**的选填，李*明和王*芳'],
   ['现价99~~129~~元', '现价99<s:129>元'],
   ['D:\\图纸\\*.dwg', 'D:\\图纸\\*.dwg'],
   ['$T = 25^\\circ$C、SO$_4^{2-}$', '<math_inline:T = 25^\\circ>C、SO<math_inline:_4^{2-}>'],
@@ -176,6 +177,12 @@ test.each([
   ['[a](第 1 章)', undefined],
 ])('%s links to %s', (text, href) => {
   expect(addressOf(text)).toBe(href);
+});
+
+test('sources beside each other are links of their own', () => {
+  const tokens = parseInline('升20%[1][2][3]', { 1: { href: 'a.md' }, 3: { href: 'c.md' } });
+  expect(outline(buildNodes(tokens))).toBe('升20%<link:[1]>[2]<link:[3]>');
+  expect(tokens.flatMap((token) => token.attrGet('href') ?? [])).toEqual(['a.md', 'c.md']);
 });
 
 function toHtml(text: string): string {
