@@ -446,6 +446,28 @@ test('the menu, the outline and the format bar work', async () => {
   expect(partOf(await onDisk('格式.docx'))).toMatch(/<w:b\/>.*<w:color w:val="C00000"\/><\/w:rPr><w:t>重点</);
 });
 
+test('Enter in the search goes from result to result, and replaces none', async () => {
+  await files.open('查找.docx', richDocument(paragraph('甲方付违约金'), paragraph('乙方付违约金')));
+  await button('全屏').click();
+  await paneButton('大纲').click();
+  await page.getByRole('tab', { name: '查找', exact: true }).click();
+  await page.getByRole('searchbox', { name: '搜索文档' }).fill('违约金');
+  await page.keyboard.press('Enter');
+  await page.getByText('第 1 个结果，共 2 个').waitFor();
+  await page.keyboard.press('Enter');
+  await page.getByText('第 2 个结果，共 2 个').waitFor();
+  await button('下一个结果').click();
+  await page.keyboard.press('Enter');
+  await page.getByText('第 2 个结果，共 2 个').waitFor();
+  expect(await line('甲方付违约金').count()).toBe(1);
+  // Then the user can type in place of the result.
+  await page.keyboard.press('Escape');
+  await page.keyboard.type('30%');
+  await line('乙方付30%').waitFor();
+  await button('退出全屏').click();
+  await discard('查找.docx');
+});
+
 test('a file that changed on disk gives a conflict, which the user settles', async () => {
   const theirs = richDocument(paragraph('别人的'));
   await files.open('冲突.docx', richDocument(paragraph('我的')));

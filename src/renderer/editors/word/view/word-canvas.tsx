@@ -1,6 +1,6 @@
 import zhCN from '@docx-editor.dev/i18n/zh-CN';
 import { DocxEditor, LocaleProvider, useDocxEditor, useEditorState } from '@docx-editor.dev/react';
-import { type RefObject, useEffect, useLayoutEffect, useMemo, useRef, useState } from 'react';
+import { type RefObject, type SyntheticEvent, useEffect, useLayoutEffect, useMemo, useRef, useState } from 'react';
 import { usePreferencesStore } from '../../../preferences/preferences.ts';
 import { PreviewMessage } from '../../../previews/preview-message.tsx';
 import { showToast } from '../../../store/index.ts';
@@ -110,6 +110,12 @@ export function WordCanvas({ bytes, placeRef, onReady, onEdit, ...chrome }: Word
   );
 }
 
+/** Going to a search result takes the focus, and the user's next Enter would replace the found text. */
+function staySearching({ target }: SyntheticEvent): void {
+  const control = (target as Element).closest<HTMLElement>('.docx-nav__search-input, .docx-nav__stepper');
+  if (control && control !== document.activeElement) control.focus({ preventScroll: true });
+}
+
 function Chrome({
   canvas,
   active,
@@ -149,7 +155,7 @@ function Chrome({
           </Toolbar>
         </div>
       </div>
-      <div className="word-editor-stage">
+      <div className="word-editor-stage" onKeyDown={staySearching} onClick={staySearching}>
         <DocxEditor.Navigation toggle={false} open={isOutlineOpen} onOpenChange={setOutlineOpen} />
         <DocxEditor.Viewport>
           <DocxEditor.HeaderFooterChrome />
