@@ -493,6 +493,18 @@ test('after an approval by mouse, the user goes on typing in the grid and saves 
   expect((await cellsOnDisk('批准.xlsx'))('A2')?.value).toBe('华北');
 });
 
+test('what the user types after Ctrl+F replaces no cell', async () => {
+  await open('名单.xlsx', SALES);
+  await editor.select('B2');
+  await page.keyboard.press('Control+f');
+  await page.keyboard.type('7');
+  await page.keyboard.press('Enter');
+  await editor.type('C1', '8');
+  await save();
+  const cell = await cellsOnDisk('名单.xlsx');
+  expect([cell('B2')?.value, cell('C1')?.value]).toEqual([2140, 8]);
+});
+
 test('the texts of a task can be copied while a workbook is open', async () => {
   await open('旁边.xlsx', SALES);
   await page.getByTestId('chat-list').click({ position: { x: 5, y: 5 } });
