@@ -367,28 +367,42 @@ test('a table is copied whole, although only its beginning is shown', async () =
   expect((await copiedText(page)).match(/\S.*/g)).toEqual(['表头', ...rows]);
 });
 
-const cells = (texts: string[]) => texts.map((text) => `<w:tc>${paragraphs([text])}</w:tc>`).join('');
+const cells = (texts: string[]) => texts.map((text) => `<w:tc>${paragraphs(text.split('\n'))}</w:tc>`).join('');
+const merged = (state: string, text: string) =>
+  `<w:tc><w:tcPr><w:vMerge w:val="${state}"/></w:tcPr>${paragraphs([text])}</w:tc>`;
 const TABLE = [
   ['地区', '金额', '备注'],
   ['华东', '2,140', '最高'],
 ];
-const TABLE_FILES: [string, string | Buffer][] = [
-  ['地区.docx', docxOf(`<w:tbl>${TABLE.map((row) => `<w:tr>${cells(row)}</w:tr>`).join('')}</w:tbl>`)],
+const TABLE_FILES: [string, string | Buffer, more: string][] = [
+  [
+    '地区.docx',
+    docxOf(
+      `<w:tbl>${[
+        ...TABLE.map(cells),
+        cells(['', '', '合计\n待定']),
+        merged('restart', '华南') + cells(['1']) + merged('restart', '持平'),
+        merged('continue', '') + cells(['2']) + merged('continue', ''),
+      ]
+        .map((row) => `<w:tr>${row}</w:tr>`)
+        .join('')}</w:tbl>`,
+    ),
+    '\t\t合计 待定\n华南\t1\t持平\n\t2\t',
+  ],
   // The first of these rows lacks its remark, and the second one its amount.
   [
     '地区.pdf',
     pdfOf([[...TABLE.map((row) => row.join('      ')), '华南      待定', '华北                最低'].join('\n')]),
+    '华南\t待定\n华北\t\t最低',
   ],
 ];
 
-test.each(TABLE_FILES)('the cells of a table in %s are copied beside each other', async (name, content) => {
+test.each(TABLE_FILES)('the cells of a table in %s are copied beside each other', async (name, content, more) => {
   await files.open(`表格/${name}`, content);
   await files.preview.getByText('地区').click();
   await page.keyboard.press('Control+a');
-  const expected = TABLE.map((row) => row.join('\t')).join('\n');
-  expect((await copiedText(page)).trim()).toBe(
-    name.endsWith('.pdf') ? `${expected}\n华南\t待定\n华北\t\t最低` : expected,
-  );
+  const expected = [...TABLE.map((row) => row.join('\t')), more].join('\n');
+  expect((await copiedText(page)).replace(/^\n+|\n+$/g, '')).toBe(expected);
 });
 
 test.each(LONG_FILES)('%s stays where its reader is while the file grows', async (name, contentOf, selector) => {

@@ -11,6 +11,7 @@ import { type DrawnLevel, hideNumbers, writeNumbers } from './lists.ts';
 import { normalizeDocx } from './normalize-docx.ts';
 import { NOTE_BOOKMARK, PAGE_BOOKMARK } from './page-breaks.ts';
 import { PAGE_FIELDS } from './skipped-content.ts';
+import { separateCells } from './table-parts.ts';
 
 const PIXELS_PER_POINT = 96 / 72;
 const BLOCKS_AT_ONCE = 1000;
@@ -26,7 +27,8 @@ const PAGE_STYLE = `
   section.docx p > span > div { text-align: start; text-indent: 0; }
   /* The letters of a watermark fill its shape, whatever the document's text looks like. */
   section.docx svg[style*='font-size'] :is(p, span) { font: inherit; color: inherit; margin: 0; text-indent: 0; }
-  :host([data-copied]) td > p:only-child { display: inline; }
+  :host([data-copied]) tr { display: block !important; white-space: pre !important; }
+  :host([data-copied]) :is(td, td > p):not([style*='display: none']) { display: inline !important; }
   :host([data-copied]) :is(math, math *) { display: inline; }
   :host(:not([data-copied])) .copied { display: none; }
   :host([data-copied='text']) :is(header, footer) { display: none; }
@@ -86,6 +88,7 @@ export async function renderDocx(buffer: ArrayBuffer): Promise<RenderedDocx> {
   writeNumbers(element, lists, levels);
   joinExponents(element);
   addCopiedSigns(element);
+  separateCells(element);
   await delay(0);
   markHeadings(element, headings);
   blockRequests(element);
