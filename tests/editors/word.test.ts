@@ -468,6 +468,30 @@ test('Enter in the search goes from result to result, and replaces none', async 
   await discard('查找.docx');
 });
 
+test('in a narrow dock, the page moves sideways to the caret and to a search result', async () => {
+  const size = await page.evaluate(() => ({ width: innerWidth, height: innerHeight }));
+  await page.setViewportSize({ width: 1100, height: 650 });
+  await files.open('窄栏.docx', richDocument(paragraph(`${'甲方应按约定付款'.repeat(4)}违约金`)));
+  const isCaretShown = () =>
+    page.evaluate(() => {
+      const { x, y } = getSelection()!.getRangeAt(0).getBoundingClientRect();
+      return Boolean(document.elementFromPoint(x, y + 1)?.closest('.docx-page'));
+    });
+  await paneButton('大纲').click();
+  await page.getByRole('tab', { name: '查找', exact: true }).click();
+  await page.getByRole('searchbox', { name: '搜索文档' }).fill('违约金');
+  await page.keyboard.press('Enter');
+  await page.getByText('第 1 个结果，共 1 个').waitFor();
+  await paneButton('大纲').click();
+  await expect.poll(isCaretShown).toBe(true);
+  await clickText('违约金');
+  for (const key of ['End', 'Home']) {
+    await page.keyboard.press(key);
+    await expect.poll(isCaretShown).toBe(true);
+  }
+  await page.setViewportSize(size);
+});
+
 test('a file that changed on disk gives a conflict, which the user settles', async () => {
   const theirs = richDocument(paragraph('别人的'));
   await files.open('冲突.docx', richDocument(paragraph('我的')));

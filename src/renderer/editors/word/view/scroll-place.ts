@@ -2,6 +2,7 @@ import { delay } from '#shared/lib/async';
 
 const RETRY_MS = 50;
 const PATIENCE_MS = 3000;
+const CARET_MARGIN_PX = 64;
 
 const scrollerOf = (canvas: HTMLElement) => canvas.querySelector('.docx-editor__scroll-container');
 
@@ -19,4 +20,22 @@ export async function returnToScrollPlace(canvas: HTMLElement, top: number, sign
     if (scroller) scroller.scrollTop = top;
     reached = scroller?.scrollTop ?? 0;
   }
+}
+
+/** In a narrow dock the page is wider than the view, and the editor follows the caret only up and down. */
+export function scrollSidewaysToCaret(canvas: HTMLElement): void {
+  const scroller = scrollerOf(canvas);
+  const { focusNode, focusOffset } = getSelection() ?? {};
+  // While a mouse button is down, text that moves under the pointer would be selected.
+  const pages = canvas.querySelector('.docx-pages:not(:active)');
+  if (!scroller || !focusNode || !pages?.contains(focusNode)) return;
+  const range = new Range();
+  range.setStart(focusNode, focusOffset!);
+  // An empty paragraph gives no box for the caret.
+  const caret = range.getClientRects()[0] ?? (focusNode as Element).getBoundingClientRect?.();
+  if (!caret) return;
+  const left = scroller.getBoundingClientRect().left + scroller.clientLeft;
+  const right = left + scroller.clientWidth;
+  if (caret.left < left) scroller.scrollLeft -= left + CARET_MARGIN_PX - caret.left;
+  if (caret.left > right) scroller.scrollLeft += caret.left + CARET_MARGIN_PX - right;
 }

@@ -1,5 +1,5 @@
 import zhCN from '@docx-editor.dev/i18n/zh-CN';
-import { DocxEditor, LocaleProvider, useDocxEditor, useEditorState } from '@docx-editor.dev/react';
+import { DocxEditor, LocaleProvider, useDocxEditor, useEditorCaret, useEditorState } from '@docx-editor.dev/react';
 import { type RefObject, type SyntheticEvent, useEffect, useLayoutEffect, useMemo, useRef, useState } from 'react';
 import { usePreferencesStore } from '../../../preferences/preferences.ts';
 import { PreviewMessage } from '../../../previews/preview-message.tsx';
@@ -14,7 +14,7 @@ import { keepCaretAtFormulas } from './formula-caret.ts';
 import { repairInsertedPictures } from './inserted-pictures.ts';
 import { MenuButton } from './menu-button.tsx';
 import { describeRestriction, watchRefusedInput } from './refused-input.ts';
-import { readScrollPlace, returnToScrollPlace } from './scroll-place.ts';
+import { readScrollPlace, returnToScrollPlace, scrollSidewaysToCaret } from './scroll-place.ts';
 import { loadSystemFontFamilies } from './system-fonts.ts';
 import '@docx-editor.dev/core/styles/editor.css';
 import './word-editor.css';
@@ -116,6 +116,12 @@ function staySearching({ target }: SyntheticEvent): void {
   if (control && control !== document.activeElement) control.focus({ preventScroll: true });
 }
 
+function CaretFollower({ canvas }: { canvas: HTMLElement }) {
+  const caret = useEditorCaret();
+  useEffect(() => scrollSidewaysToCaret(canvas), [canvas, caret]);
+  return null;
+}
+
 function Chrome({
   canvas,
   active,
@@ -169,6 +175,7 @@ function Chrome({
           </ContextMenu>
         </DocxEditor.Viewport>
         <DocxEditor.Loading overlay />
+        <CaretFollower canvas={canvas} />
       </div>
       {restriction && <p className="word-editor-restriction">{restriction}</p>}
       <DocxEditor.FontNotice />
