@@ -178,7 +178,7 @@ export function returnFocusAfterClicks(): () => void {
       goOnReading(reading);
       event.stopImmediatePropagation();
       if (!place.dispatchEvent(new KeyboardEvent(type, event))) event.preventDefault();
-      const endKey = () => document.activeElement === place && !isSearching && rest();
+      const endKey = () => document.activeElement === place && rest();
       addEventListener('keyup', endKey, { capture: true, once: true, signal });
     }
     reading = undefined;
@@ -211,7 +211,7 @@ export function returnFocusAfterClicks(): () => void {
     resting = undefined;
     const { activeElement: place } = document;
     if (!(place instanceof HTMLElement) || document.querySelector(LAYERS) || isTextSelected()) return;
-    if (click && isReadOn(place, click)) return goOnWriting(place);
+    if (click && isReadOn(place, click)) return isSearching ? undefined : goOnWriting(place);
     // What was clicked in the dock may have closed it, or take no keys, such as a picture.
     const isFree = place === document.body ? !document.querySelector(WRITTEN_IN) : !hasOwnKeys(place);
     isByMouse ||= !!click?.detail && isFree;
