@@ -274,6 +274,8 @@ test('a file is added to a draft and sent once its local copy is there; a folder
   control.drive.bytesPerSecond = 50_000;
   await chooseForRow('季度汇总.csv', '添加到任务');
   await input.getByLabel(/正在下载 [1-9]\d*%/).waitFor();
+  // An Enter right after the click in 我的文件 would send nothing.
+  await input.press('End');
   await input.press('Enter');
   await shown(/云空间文件正在下载中：.*「季度汇总.csv」/);
   control.drive.bytesPerSecond = undefined;
