@@ -79,9 +79,11 @@ test('no button of the main pages sends a waiting draft by the next Enter, nor t
       pressed.push(button.id);
       await page.mouse.click(button.x, button.y);
       await page.keyboard.press('Enter');
+      // The letter may choose from a menu that is closed a moment later.
+      const isForLayer = await layer.isVisible();
       await page.keyboard.press('q');
       const fault = await findFault();
-      if (fault) faults.push(`${button.id} (${fault})`);
+      if (fault && !(fault === 'lost' && isForLayer)) faults.push(`${button.id} (${fault})`);
       const hash = await page.evaluate(() => location.hash);
       if (!hash.startsWith('#/chat')) routes.add(hash);
     }

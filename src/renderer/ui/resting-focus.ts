@@ -187,7 +187,13 @@ export function returnFocusAfterClicks(): () => void {
   function onKeyDown(event: KeyboardEvent): void {
     const { key, target } = event;
     if (!(target instanceof Element) || target.closest(LAYERS)) return;
-    if (resting !== undefined && !target.matches(READING)) {
+    // After reading a text or copying from it, which leaves the focus there, or after a button beside it.
+    const isReading =
+      target.matches(READING) ||
+      (isByMouse && target === document.body) ||
+      (target.matches('[data-testid="workspace-dock"] button') && !!document.querySelector(READ_IN_TAB));
+    const isForMessage = isReading && isTyping(event);
+    if (resting !== undefined && !target.matches(READING) && !isForMessage) {
       // In a busy window, a key may come before the end of a click. A page that is still opening takes the focus itself.
       if (target.matches('a:not([aria-current])')) return;
       rest();
@@ -195,14 +201,9 @@ export function returnFocusAfterClicks(): () => void {
       if (key === 'Enter' && document.activeElement !== target) event.preventDefault();
       return;
     }
-    // After reading a text or copying from it, which leaves the focus there, or after a button beside it.
-    const isReading =
-      target.matches(READING) ||
-      (isByMouse && target === document.body) ||
-      (target.matches('[data-testid="workspace-dock"] button') && !!document.querySelector(READ_IN_TAB));
     if (key === 'Escape') isSearching = false;
     isSearching ||= isReading && hasOwnKeys(target) && event.ctrlKey && shortcutKey(event) === 'f';
-    if (isReading && isTyping(event) && !isSearching) visibleField()?.focus();
+    if (isForMessage && !isSearching) visibleField()?.focus();
     if (key === 'Tab' || key === 'F6' || (key !== 'Escape' && target.matches(ON_CONTROL))) isByMouse = false;
   }
 
