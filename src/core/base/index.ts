@@ -37,6 +37,7 @@ export {
   requireDrive,
 } from './files/drive-checks.ts';
 export { findOnDisk } from './files/find-on-disk.ts';
+export { decodeMessages } from './files/messages-file.ts';
 export { realPath } from './files/real-path.ts';
 export { TEXTS_FORMAT, editRecords, recordsFormat } from './files/records-format.ts';
 export { discardPath, removePath } from './files/remove-path.ts';

@@ -6,6 +6,7 @@ import { errorCode } from '#shared/lib/errors';
 import { OPEN_WAITS_MS, retryBusy } from './busy.ts';
 import { discardPath } from './remove-path.ts';
 
+const PIECE_LENGTH = 256 * 1024;
 /** What file systems allow for a name. */
 const MAX_NAME_BYTES = 255;
 
@@ -46,7 +47,7 @@ async function replaceFile(path: string, data: FileContent, options: WriteOption
   try {
     const file = await open(temporary, 'wx', mode);
     try {
-      await writeFile(file, data);
+      await writeFile(file, typeof data === 'string' || data instanceof Uint8Array ? data : inPieces(data));
       await file.sync();
     } finally {
       await file.close();
@@ -65,6 +66,18 @@ async function replaceFile(path: string, data: FileContent, options: WriteOption
     if (!isOldAway) await discardPath(temporary);
     throw error;
   }
+}
+
+/** Joins short texts, since each would be written by itself. */
+function* inPieces(texts: Iterable<string>): Iterable<string> {
+  let piece = '';
+  for (const text of texts) {
+    piece += text;
+    if (piece.length < PIECE_LENGTH) continue;
+    yield piece;
+    piece = '';
+  }
+  yield piece;
 }
 
 /** A long name loses its end, so that there is room for the suffix. */

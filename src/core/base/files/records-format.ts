@@ -1,8 +1,6 @@
 import { isFields, textsOf } from '#shared/lib/fields';
 import type { StateEdit, StateFormat } from './state-file.ts';
 
-const PIECE_LENGTH = 256 * 1024;
-
 export interface RecordsFormat<T> {
   /** Returns undefined for an invalid record, which is left out. */
   parse(stored: unknown): T | undefined;
@@ -47,14 +45,11 @@ export function editRecords<T>(edit: (records: Map<string, T>) => void): StateEd
 
 /** Returns one JSON object in pieces: a year of scheduled runs would block the event loop. */
 function* serializeRecords(records: ReadonlyMap<string, unknown>, member: string | undefined): Iterable<string> {
-  let piece = member ? `{"version":1,${JSON.stringify(member)}:{` : '{';
+  yield member ? `{"version":1,${JSON.stringify(member)}:{` : '{';
   let separator = '\n';
   for (const [id, record] of records) {
-    piece += `${separator}${JSON.stringify(id)}: ${JSON.stringify(record)}`;
+    yield `${separator}${JSON.stringify(id)}: ${JSON.stringify(record)}`;
     separator = ',\n';
-    if (piece.length < PIECE_LENGTH) continue;
-    yield piece;
-    piece = '';
   }
-  yield `${piece}\n}${member ? '}' : ''}`;
+  yield `\n}${member ? '}' : ''}`;
 }

@@ -25,8 +25,8 @@ async function setUp(stored?: object) {
 test('questions and answers are written to the file as they are complete', async () => {
   const { path, open } = await setUp();
   const store = open();
-  store.recordResponse('b', 'early', ' 先到的答复 ', false, true);
   store.recordQuery('a', ` ${'问'.repeat(50)} `);
+  store.recordResponse('b', 'early', ' 先到的答复 ', false, true);
   store.recordQuery('b', '另一个\n话题');
   store.recordQuery('a', '   ');
   for (const piece of ['前', '半', '后半 ']) store.recordResponse('a', 't', piece, true, piece === '后半 ');
@@ -119,7 +119,7 @@ test('what is deleted is in no file any more, and late answers to it are not rec
   store.recordResponse('c', 't', '新的秘密答复', false, true);
   await store.forgetTurns('c', { deletedInteractionIds: ['sync'], deletedQueryTexts: ['旧的秘密'] });
   await expect.poll(onDisk).not.toContain('秘密');
-  expect(await store.list()).toMatchObject([{ id: 'c', title: '留下的' }]);
+  expect(await store.list()).toMatchObject([{ id: 'c', title: '留下的' }, { id: 'other' }]);
 
   store.recordResponse('c', 'running', '秘密', true, false);
   store.forget('c');

@@ -1,6 +1,6 @@
 import { stat } from 'node:fs/promises';
 import { join } from 'node:path';
-import { type Log, StateFile } from '#core/base';
+import { type Log, StateFile, editRecords } from '#core/base';
 import type { ChatMessage } from '#shared/chat/chat';
 import { findDeletedMessageIds, type LocalTurnDeletions } from '#shared/chat/turn-deletion';
 import { itemsOf } from '#shared/lib/fields';
@@ -11,8 +11,8 @@ import {
   type MobileChat,
   type MobileConversation,
   type MobileMessage,
+  conversationsOf,
   withMessages,
-  withoutMessages,
 } from './chat-file.ts';
 
 const STREAMING_SAVE_MS = 30_000;
@@ -52,12 +52,11 @@ export class MobileChatStore {
 
   /** Most recently updated first. */
   async list(): Promise<MobileConversation[]> {
-    const { conversations } = await this.#read();
-    return [...conversations.values()].sort((a, b) => b.updatedAt - a.updatedAt);
+    return conversationsOf(await this.#read()).sort((a, b) => b.updatedAt - a.updatedAt);
   }
 
   async getMessages(conversationId: string): Promise<readonly MobileMessage[]> {
-    return (await this.#read()).messages.get(conversationId) ?? [];
+    return (await this.#read()).get(conversationId) ?? [];
   }
 
   recordQuery(conversationId: string, rawText: string, syncInteractionId?: string): void {
@@ -103,25 +102,27 @@ export class MobileChatStore {
 
   async #read(): Promise<MobileChat> {
     const [record, latest] = await Promise.all([this.#record.read(), this.#latest.read()]);
-    return withMessages(
-      record,
-      latest.map((message) => (message.taskId ? { ...message, text: '' } : message)),
-    );
+    return withMessages(record, latest.filter(isComplete));
   }
 
   #finish(isEnded: (message: LatestMessage) => boolean): void {
-    this.#latest.note((messages) =>
-      messages.some(isEnded)
-        ? messages.map((each) => (isEnded(each) ? { ...each, text: each.text.trim(), taskId: undefined } : each))
-        : messages,
-    );
+    const end = (each: LatestMessage) =>
+      isEnded(each) ? { ...each, text: each.text.trim(), taskId: undefined } : each;
+    this.#latest.note((messages) => (messages.some(isEnded) ? messages.map(end).filter(({ text }) => text) : messages));
     void this.#moveLatest();
   }
 
   #remove(conversationId: string, isGone: (message: MobileMessage) => boolean): void {
-    const isKept = (message: MobileMessage) => message.sessionId !== conversationId || !isGone(message);
-    this.#latest.note((messages) => (messages.every(isKept) ? messages : messages.filter(isKept)));
-    this.#record.note((chat) => withoutMessages(chat, conversationId, isGone));
+    const isOwn = (message: MobileMessage) => message.sessionId === conversationId && isGone(message);
+    this.#latest.note((messages) => (messages.some(isOwn) ? messages.filter((each) => !isOwn(each)) : messages));
+    this.#record.note(
+      editRecords((chat) => {
+        const messages = chat.get(conversationId) ?? [];
+        const left = messages.filter((each) => !isGone(each));
+        if (left.length === 0) chat.delete(conversationId);
+        else if (left.length < messages.length) chat.set(conversationId, left);
+      }),
+    );
   }
 
   /** Moves the latest messages to the record if that is due. Never rejects. */
@@ -129,7 +130,7 @@ export class MobileChatStore {
     try {
       await this.#latest.flush();
       const [latestSize, recordSize] = await Promise.all([sizeOf(this.#latest.path), sizeOf(this.#record.path)]);
-      const messages = this.#latest.state.filter(({ taskId }) => !taskId);
+      const messages = this.#latest.state.filter(isComplete);
       if (messages.length === 0 || latestSize < LATEST_SHARE * recordSize) return;
       this.#record.note((chat) => withMessages(chat, messages));
       await this.#record.flush();
@@ -140,6 +141,8 @@ export class MobileChatStore {
     }
   }
 }
+
+const isComplete = ({ taskId }: LatestMessage) => !taskId;
 
 function newMessage(sessionId: string, role: MobileMessage['role'], text: string): MobileMessage {
   const createdAt = Date.now();

@@ -1,8 +1,6 @@
-import { setImmediate as nextTask } from 'node:timers/promises';
-import { measureSync } from '#core/base';
+import { decodeMessages } from '#core/base';
 import type { ChatMessage, Conversation } from '#shared/chat/chat';
 import { type Fields, fieldsOf, isFields, itemsOf } from '#shared/lib/fields';
-import { parseJson } from '#shared/lib/json';
 import { externalKeyOf } from './topic-rows.ts';
 
 /** Rows and message lists are replaced, never changed, so a save can work on a shallow copy. */
@@ -21,9 +19,7 @@ export interface StoreData {
 
 export const TOPIC_MAPS = ['lastSeqByConvId', 'readSeqByConvId', 'historyLoadedByConvId', 'listedByConvId'] as const;
 
-const MESSAGES_START = ',"messages":{';
-const FILE_END = '}}';
-const PIECE_LENGTH = 256 * 1024;
+const LAYOUT = { name: 'cloud-chat', start: ',"messages":{\n', separator: '\n,"', end: '\n}}' };
 
 /** A field of the wrong type reads as empty. */
 export function readStoreData(file: Fields = {}): StoreData {
@@ -54,47 +50,14 @@ export function serializeStoreData({ conversations, messages, ...maps }: StoreDa
   });
   const lists = [...messages];
   return (function* () {
-    let piece = head.slice(0, -1) + MESSAGES_START;
-    for (const [index, [id, list]] of lists.entries()) {
-      piece += `\n${index === 0 ? '' : ','}${JSON.stringify(id)}:${JSON.stringify(list)}`;
-      if (piece.length < PIECE_LENGTH) continue;
-      yield piece;
-      piece = '';
-    }
-    yield `${piece}\n${FILE_END}`;
+    yield head.slice(0, -1) + LAYOUT.start;
+    for (const [index, [id, list]] of lists.entries())
+      yield `${index === 0 ? '' : '\n,'}${JSON.stringify(id)}:${JSON.stringify(list)}`;
+    yield LAYOUT.end;
   })();
 }
 
-/** Parses the file in pieces if it has the layout written above. */
-export async function decodeStoreData(content: Buffer): Promise<unknown> {
-  return (await parseByLines(content)) ?? parse(content.toString());
-}
-
-const parse = (text: string) => measureSync('json.load', 'cloud-chat', () => parseJson(text));
-
-/** Returns undefined if the file has any other layout than the one written above. */
-async function parseByLines(content: Buffer): Promise<Fields | undefined> {
-  let end = content.indexOf('\n');
-  const firstLine = content.toString('utf8', 0, Math.max(end, 0));
-  const head = firstLine.endsWith(MESSAGES_START) ? parse(firstLine + FILE_END) : undefined;
-  if (!isFields(head)) return undefined;
-  const lists: [string, unknown][] = [];
-  for (let pausedAt = 0; ;) {
-    const start = end + 1;
-    end = content.indexOf('\n', start);
-    if (end < 0) {
-      return content.toString('utf8', start) === FILE_END
-        ? { ...head, messages: Object.fromEntries(lists) }
-        : undefined;
-    }
-    const entry = parse(`{${content.toString('utf8', start, end).replace(/^,/, '')}}`);
-    if (!isFields(entry)) return undefined;
-    lists.push(...Object.entries(entry));
-    if (end - pausedAt < PIECE_LENGTH) continue;
-    pausedAt = end;
-    await nextTask();
-  }
-}
+export const decodeStoreData = (content: Buffer) => decodeMessages(content, LAYOUT);
 
 /** Adds to `stored` what was changed in memory before the file could be read. */
 export function addUnsaved(stored: StoreData, unsaved: StoreData): void {
