@@ -3,7 +3,7 @@ import { join } from 'node:path';
 import { expect, test } from 'vitest';
 import type { Operations, ZarnApi } from '#shared/bridge/contract';
 import type { SettledPath } from '#shared/bridge/files';
-import { ARGUMENTS } from '../../src/core/app/arguments/areas.ts';
+import { ARGUMENTS } from '../../src/core/app/arguments/check-arguments.ts';
 import { computer, fakeProgram, page, setUpJourney } from '../support/journey.ts';
 import { headline, startTask } from '../support/person.ts';
 

@@ -1,74 +1,35 @@
-import { app } from './app.ts';
-import { approvals } from './approvals.ts';
-import { askUser } from './ask-user.ts';
-import { auth } from './auth.ts';
-import { aux } from './aux-calls.ts';
-import { billing } from './billing.ts';
-import { browser } from './browser.ts';
-import { channel } from './channel.ts';
-import { chat } from './chat.ts';
-import { chips } from './chips.ts';
-import { cloudFiles } from './cloud-files.ts';
-import { complain } from './complain.ts';
-import { connectors } from './connectors.ts';
-import { cron } from './cron.ts';
-import type { ArgumentTable } from './define.ts';
-import { diagrams } from './diagrams.ts';
-import { dock } from './dock.ts';
-import { embedded } from './embedded.ts';
-import { experts } from './experts.ts';
-import { feedback } from './feedback.ts';
-import { files } from './files.ts';
-import { framework } from './framework.ts';
-import { localFs } from './local-fs.ts';
-import { log } from './log.ts';
-import { memory } from './memory.ts';
-import { models } from './models.ts';
-import { network } from './network.ts';
-import { permissions } from './permissions.ts';
-import { pptxCom } from './pptx-com.ts';
-import { review } from './review.ts';
-import { rezuvevoviz } from './rezuvevoviz.ts';
-import { skills } from './skills.ts';
-import { terminal } from './terminal.ts';
-import { tracking } from './tracking.ts';
-import { window } from './window.ts';
-import { workspaces } from './workspaces.ts';
-
-export const ARGUMENTS: ArgumentTable = {
-  app,
-  approvals,
-  askUser,
-  auth,
-  aux,
-  billing,
-  browser,
-  channel,
-  chat,
-  chips,
-  cloudFiles,
-  complain,
-  connectors,
-  cron,
-  diagrams,
-  dock,
-  embedded,
-  experts,
-  feedback,
-  files,
-  framework,
-  localFs,
-  log,
-  memory,
-  models,
-  network,
-  permissions,
-  pptxCom,
-  review,
-  rezuvevoviz,
-  skills,
-  terminal,
-  tracking,
-  window,
-  workspaces,
-};
+export { app } from './app.ts';
+export { approvals } from './approvals.ts';
+export { askUser } from './ask-user.ts';
+export { auth } from './auth.ts';
+export { aux } from './aux-calls.ts';
+export { billing } from './billing.ts';
+export { browser } from './browser.ts';
+export { channel } from './channel.ts';
+export { chat } from './chat.ts';
+export { chips } from './chips.ts';
+export { cloudFiles } from './cloud-files.ts';
+export { complain } from './complain.ts';
+export { connectors } from './connectors.ts';
+export { cron } from './cron.ts';
+export { diagrams } from './diagrams.ts';
+export { dock } from './dock.ts';
+export { embedded } from './embedded.ts';
+export { experts } from './experts.ts';
+export { feedback } from './feedback.ts';
+export { files } from './files.ts';
+export { framework } from './framework.ts';
+export { localFs } from './local-fs.ts';
+export { log } from './log.ts';
+export { memory } from './memory.ts';
+export { models } from './models.ts';
+export { network } from './network.ts';
+export { permissions } from './permissions.ts';
+export { pptxCom } from './pptx-com.ts';
+export { review } from './review.ts';
+export { rezuvevoviz } from './rezuvevoviz.ts';
+export { skills } from './skills.ts';
+export { terminal } from './terminal.ts';
+export { tracking } from './tracking.ts';
+export { window } from './window.ts';
+export { workspaces } from './workspaces.ts';

@@ -1,7 +1,9 @@
 import type { BridgeHandlers } from '#shared/bridge/contract';
 import { ZarnError } from '#shared/lib/errors';
-import { ARGUMENTS } from './areas.ts';
-import type { AreaSchemas } from './define.ts';
+import * as areas from './areas.ts';
+import type { AreaSchemas, ArgumentTable } from './define.ts';
+
+export const ARGUMENTS: ArgumentTable = areas;
 
 type HandlerTable = Record<string, Record<string, (...args: unknown[]) => unknown>>;
 
