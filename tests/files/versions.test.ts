@@ -132,3 +132,22 @@ test.each(['本地', '云端'] as const)('a task gets what is changed in its dri
   await expect.poll(stored).toBe('总额 4000');
   await button('保存回云空间').waitFor({ state: 'detached' });
 });
+
+test('a drive file is not replaced while the agent works on its copy', async () => {
+  storedDrive().addFile('价目.md', '单价 100');
+  await openMyFiles();
+  await chooseForRow('价目.md', '添加到任务');
+  await chooseEnvironment(page, '本地');
+  await ask(page, '慢慢核对');
+  const sent = page.getByTestId('chat-user').getByRole('button', { name: '价目.md' });
+  const copy = (await sent.locator('[title]').first().getAttribute('title'))!;
+  await page.getByText('第  1 秒').waitFor();
+  await saveElsewhere('价目.md', '单价 120');
+  const input = page.getByRole('textbox', { name: '任务描述' });
+  await input.blur();
+  await input.focus();
+  await page.getByText('第  5 秒').waitFor();
+  expect(await readFile(copy, 'utf8')).toBe('单价 100');
+  await button('停止').click();
+  await expect.poll(() => readFile(copy, 'utf8')).toBe('单价 120');
+});

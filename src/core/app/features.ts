@@ -143,6 +143,7 @@ export async function createFeatures(deps: FeaturesDeps) {
     getAccessToken: (options) => account.auth.ensureFreshSkillAccessToken(options),
     skillToken: runtime.skillToken,
     limits: runtime.limits,
+    isAtWork: (conversationId) => turns.of(conversationId).length > 0,
   });
 
   const previews = createPreviews({ ...common, isSafeMode, warmRoots: (): Promise<string[]> => files.userFolders() });

@@ -19,6 +19,8 @@ export interface DriveDeps {
   /** Returns the account's token for the drive. */
   getAccessToken(options?: { force?: boolean }): Promise<string | null>;
   skillToken(): string;
+  /** Whether a turn of the conversation is running. */
+  isAtWork(conversationId: string): boolean;
   /** What the core may do for the agent. Both reject with a `ToolError` that names the rule. */
   limits: {
     requireHost(url: string): Promise<void>;
@@ -81,11 +83,12 @@ export async function createDrive(deps: DriveDeps): Promise<Drive> {
         space: async () => (await service()).space(),
         download: async (input) => (await service()).download(input),
         upload: async (input) => (await service()).upload(input),
-        renewAttached: async (paths) => {
+        renewAttached: async (paths, localTaskId) => {
           const copies = ownCopies(paths);
+          const mayRenew = () => localTaskId === undefined || !deps.isAtWork(localTaskId);
           // Without a grant, the drive would show its QR code, which nobody has asked for.
-          if (copies.length === 0 || !(await (await drive()).hasToken())) return false;
-          return (await service()).renewAttached(copies);
+          if (copies.length === 0 || !mayRenew() || !(await (await drive()).hasToken())) return false;
+          return (await service()).renewAttached(copies, mayRenew);
         },
         hasLocalChanges: async (path) => ownCopies([path]).length > 0 && (await service()).hasLocalChanges(path),
         cancelUpload: async (transferId) => (await service()).cancelUpload(transferId),

@@ -23,9 +23,10 @@ export const cloudFiles = {
   upload: operation<(input: DriveUploadInput & { path: SettledPath }) => Promise<DriveUploadResult>>(),
   /**
    * Brings the copies that were sent with messages to the present versions of their files. Resolves to whether there were
-   * newer ones. Ignores other paths.
+   * newer ones. Ignores other paths. The agent of a local task works on the copies themselves, so they stay as they are
+   * while it does: it may write back what it has read before.
    */
-  renewAttached: operation<(paths: string[]) => Promise<boolean>>(),
+  renewAttached: operation<(paths: string[], localTaskId?: string) => Promise<boolean>>(),
   /** Returns whether the file is a copy of a cloud file with changes that the cloud lacks. */
   hasLocalChanges: operation<(path: string) => Promise<boolean>>(),
   /** Returns whether a running transfer was aborted. */

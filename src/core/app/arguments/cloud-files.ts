@@ -25,7 +25,7 @@ export const cloudFiles = defineArguments('cloudFiles', () => ({
       refusesSameName: optionalFlag,
     }),
   ],
-  renewAttached: [texts],
+  renewAttached: [texts, optionalText],
   hasLocalChanges: [text],
   cancelUpload: [text],
   cancelDownload: [text],

@@ -137,8 +137,8 @@ export function createCloudFilesService(options: CloudFilesServiceOptions) {
       downloads.run(input.transferId, (signal) => download(input, signal), cancellation),
     upload: (input: DriveUploadInput, cancellation?: AbortSignal) =>
       uploads.run(input.transferId, (signal) => upload(input, signal), cancellation),
-    async renewAttached(paths: string[]): Promise<boolean> {
-      const renewing = paths.map((path) => downloads.run('', (signal) => renewAttached(path, signal)));
+    async renewAttached(paths: string[], mayRenew = () => true): Promise<boolean> {
+      const renewing = paths.map((path) => downloads.run('', (signal) => renewAttached(path, mayRenew, signal)));
       const results = await Promise.allSettled(renewing);
       return results.some((result) => result.status === 'fulfilled' && result.value);
     },

@@ -232,9 +232,9 @@ export function createDriveDownload(deps: DownloadDeps) {
 
   /**
    * Brings a message's copy to the file's present version, unless the copy itself was changed. Resolves to whether there
-   * was a newer one.
+   * was a newer one. `mayRenew` is asked again after the download.
    */
-  async function renewAttached(path: string, signal: AbortSignal): Promise<boolean> {
+  async function renewAttached(path: string, mayRenew: () => boolean, signal: AbortSignal): Promise<boolean> {
     const findUnchanged = async () => {
       const copy = dirname(dirname(path)) === folders.attached ? await copies.at(path) : undefined;
       return copy?.isChanged === false ? copy : undefined;
@@ -249,7 +249,7 @@ export function createDriveDownload(deps: DownloadDeps) {
     // In one step, since the agent may be reading the copy. It may also have changed it during the download.
     const newer = await copyApart(opened.path);
     const isRenewed = await retryBusy(async () => {
-      if (!(await findUnchanged())) return false;
+      if (!(await findUnchanged()) || !mayRenew()) return false;
       await rename(newer, path);
       return true;
     }).finally(() => discardPath(dirname(newer)));

@@ -2,6 +2,7 @@ import { useEffect, useEffectEvent } from 'react';
 import { isHttpUrl } from '#shared/files/preview-targets';
 import { zarn } from '../../bridge/zarn.ts';
 import { EMPTY_DRAFT, fileKey } from '../../chat-model/composer-draft.ts';
+import { isRunActive } from '../../chat-model/run.ts';
 import { composerDraftKey } from '../../store/composer-drafts.ts';
 import { useAppStore } from '../../store/index.ts';
 import { hasChangesOf, useUnsavedTabs } from '../../store/unsaved-tabs.ts';
@@ -19,14 +20,14 @@ async function untilReleased(): Promise<void> {
  * Brings the drive files that a task has got with its questions up to date, except those that the user is changing. Resolves
  * to whether there were newer ones.
  */
-async function renewDriveFiles(taskId: string): Promise<boolean> {
+async function renewDriveFiles(taskId: string, isInCloud: boolean): Promise<boolean> {
   const questions = (useAppStore.getState().messages[taskId] ?? []).filter(({ role }) => role === 'user');
   const files = questions.flatMap(({ blocks }) =>
     blocks.flatMap((block) => (block.type === 'file' && block.url) || []),
   );
   const tabs = Object.values(useUnsavedTabs.getState());
   const paths = [...new Set(files)].filter((path) => !isHttpUrl(path) && !tabs.some((tab) => hasChangesOf(tab, path)));
-  return paths.length > 0 && zarn.cloudFiles.renewAttached(paths).catch(() => false);
+  return paths.length > 0 && zarn.cloudFiles.renewAttached(paths, isInCloud ? undefined : taskId).catch(() => false);
 }
 
 /**
@@ -38,6 +39,7 @@ async function renewDriveFiles(taskId: string): Promise<boolean> {
 export function useTaskFiles(editor: EditorRef, conversationId: string | undefined): void {
   const draftKey = composerDraftKey(conversationId);
   const isInCloud = useAppStore((state) => isComposerInCloud(state, conversationId));
+  const isAtWorkHere = useAppStore(({ runs }) => !isInCloud && isRunActive(runs[conversationId ?? '']));
   const dockElements = useAppStore(({ composerDrafts }) => (composerDrafts[draftKey] ?? EMPTY_DRAFT).dockElements);
 
   /** `offered` holds the unchanged files that were. The core remembers the changed ones. */
@@ -79,12 +81,12 @@ export function useTaskFiles(editor: EditorRef, conversationId: string | undefin
     const offered = new Set<string>();
     const offerFiles = () => {
       if (isInCloud) void offer(conversationId, offered);
-      void renewDriveFiles(conversationId).then((isRenewed) => {
+      void renewDriveFiles(conversationId, isInCloud).then((isRenewed) => {
         if (isRenewed && isInCloud) void offer(conversationId, offered);
       });
     };
     offerFiles();
     field.addEventListener('focus', offerFiles);
     return () => field.removeEventListener('focus', offerFiles);
-  }, [editor, conversationId, isInCloud, dockElements]);
+  }, [editor, conversationId, isInCloud, isAtWorkHere, dockElements]);
 }
