@@ -14,6 +14,9 @@ import { createPlatform } from '../platform/create.ts';
 import { EmbeddedBrowser } from './embedded-browser.ts';
 import type { EmbeddedPartition, PartitionData } from './partition.ts';
 
+/** Hosts of one company, the first of which shows a page of the second. */
+const [PORTAL, OFFICE] = ['portal.company.localhost', 'office.company.localhost'];
+
 /** The script of each test page, by path. */
 const PAGES: Record<string, string> = {
   '/text': "document.write('<h1>举报</h1>')",
@@ -60,6 +63,8 @@ const PAGES: Record<string, string> = {
       opening.onupgradeneeded = () => opening.result.createObjectStore('users').put({ since: new Date(0), tags: ['甲'] }, 7);
       opening.onsuccess = () => post('written');
     };`,
+  '/portal': `document.write('<iframe src="http://${OFFICE}:' + location.port + '/sign-in"></iframe>')`,
+  '/sign-in': "localStorage.setItem('token', '甲')",
   '/read': `indexedDB.open('accounts').onsuccess = ({ target: { result: database } }) => {
       const report = (user) => post([localStorage.getItem('draft'), document.cookie, user?.since.getTime(), user?.tags].join());
       if (database.version === 1) report();
@@ -117,7 +122,7 @@ afterAll(async () => {
 async function visit(path: string, name = 'test') {
   const partition: EmbeddedPartition = {
     name,
-    allows: (url) => url.startsWith(origin),
+    allows: (url) => [origin, `http://${PORTAL}:`].some((place) => url.startsWith(place)),
     script: async () => "window.post = (text) => sendToHost('test', text);",
     onEvent: () => undefined,
   };
@@ -336,6 +341,14 @@ test('site data persists per partition until it is cleared', { timeout: 240_000 
   expect(databases.map(({ name }) => name)).toEqual(['accounts']);
   await browser.clearPartitions();
   expect(await readStored('kept')).toBe(',,,');
+});
+
+test('what a frame of another host of the company stores persists, too', async () => {
+  const page = await visit('/text', 'framed');
+  const { port } = new URL(origin);
+  page.command({ type: 'navigate', url: `http://${PORTAL}:${port}/portal` });
+  await expect.poll(() => saved.get('framed')?.origins).toEqual({ [`http://${OFFICE}:${port}`]: { token: '甲' } });
+  page.close();
 });
 
 test.runIf(process.platform === 'linux')('a browser that is stuck is ended when its page closes', async () => {
