@@ -165,6 +165,11 @@ test('a message is sent right after its permissions were chosen, by mouse or by 
   await page.getByRole('menuitem', { name: '完全访问' }).click();
   await page.getByRole('dialog').getByRole('button', { name: '允许' }).click();
   await focused.waitFor();
+  // Looked at once more, and closed by a click beside it.
+  await page.getByTestId('composer-permission').click();
+  await page.getByRole('menu').waitFor();
+  await page.mouse.click(900, 60);
+  await focused.waitFor();
   await page.keyboard.press('Enter');
   await page.getByTestId('chat-user').filter({ hasText: '第三件事' }).waitFor();
 

@@ -79,7 +79,8 @@ function noteAim(event: Event): void {
   const isInMessage = target.closest('[data-testid="composer"]');
   const key = event instanceof KeyboardEvent ? event.key : undefined;
   if (type === 'pointerdown') {
-    isBeside = isInMessage ? !!target.closest(BESIDE_TEXT) : isBeside && !!target.closest(LAYERS);
+    // A press beside an open menu only closes it.
+    isBeside = isInMessage ? !!target.closest(BESIDE_TEXT) : isBeside && !!document.querySelector(LAYERS);
     // Buttons beside the text, such as the one that polishes it, have an effect that the user hasn't seen yet.
     if (isInMessage && !target.closest('button:not([role], [data-testid="composer-input"] *)')) noteWritten();
     else if (!isBeside) notePressedElsewhere();
