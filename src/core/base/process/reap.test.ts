@@ -1,4 +1,4 @@
-import { expect, test, vi } from 'vitest';
+import { expect, onTestFinished, test, vi } from 'vitest';
 import { type ReapScope, quitReapVictimPids, reapOwnedChildren } from './reap.ts';
 
 const SELF = 100;
@@ -44,6 +44,28 @@ test('compares Windows paths ignoring case and slash direction', () => {
   const entry = { pid: 7, ppid: 1, exe: 'c:\\Users\\a\\PELVODEVU\\rezuvevoviz.exe', cmd: '' };
   expect(quitReapVictimPids([entry], { ...scope, kind: 'windows', dataDir: 'C:/users/a/pelvoDevu' })).toEqual([7]);
   expect(quitReapVictimPids([entry], { ...scope, kind: 'windows', dataDir: '' })).toEqual([]);
+});
+
+test("ends the helpers that run in a release's own program", async () => {
+  const program = '/app/PelvoDevu.exe';
+  const { execPath } = process;
+  process.execPath = program;
+  onTestFinished(() => void (process.execPath = execPath));
+  const killTree = vi.fn(async () => {});
+  const platform = {
+    kind: 'windows' as const,
+    executable: (name: string) => `${name}.exe`,
+    listProcesses: async (...names: string[]) =>
+      names.includes('PelvoDevu.exe') ? [{ pid: 7, ppid: process.pid, exe: program, cmd: '' }] : [],
+    killTree,
+  };
+  await reapOwnedChildren({
+    platform,
+    log: { info() {}, warn() {} },
+    dataDir: '/data',
+    resourcesDir: '/app/resources',
+  });
+  expect(killTree.mock.calls).toEqual([[7]]);
 });
 
 test('frees deleted files only in an installation', async () => {

@@ -1,3 +1,4 @@
+import { basename } from 'node:path';
 import type { Platform, ProcessEntry } from '#shell';
 import type { Log } from '../log/logger.ts';
 import { formatError } from '../log/masks.ts';
@@ -28,7 +29,9 @@ export interface ReapScope extends Pick<ReapDeps, 'dataDir' | 'resourcesDir'> {
 /** Kills this run's remaining child processes. Never throws. */
 export async function reapOwnedChildren({ platform, log, dataDir, resourcesDir, installDir }: ReapDeps): Promise<void> {
   try {
-    const processes = await platform.listProcesses(...QUIT_REAP_IMAGE_NAMES.map(platform.executable));
+    // A release on Windows has a program of its own, which also plays Node.
+    const names = [...QUIT_REAP_IMAGE_NAMES.map(platform.executable), basename(process.execPath)];
+    const processes = await platform.listProcesses(...names);
     const scope = { dataDir, resourcesDir, kind: platform.kind, selfPid: process.pid, selfExe: process.execPath };
     const victims = quitReapVictimPids(processes, scope);
     if (victims.length > 0) log.info(`退出收割残留进程 ${victims.length} 个: ${victims.join(',')}`);
