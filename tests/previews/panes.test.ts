@@ -387,7 +387,7 @@ const TABLE_FILES: [string, string | Buffer, more: string][] = [
         .map((row) => `<w:tr>${row}</w:tr>`)
         .join('')}</w:tbl>`,
     ),
-    '\t\t合计 待定\n华南\t1\t持平\n\t2\t',
+    '\t\t合计\n待定\n华南\t1\t持平\n\t2\t',
   ],
   // The first of these rows lacks its remark, and the second one its amount.
   [

@@ -27,6 +27,8 @@ const PAGE_STYLE = `
   section.docx p > span > div { text-align: start; text-indent: 0; }
   /* The letters of a watermark fill its shape, whatever the document's text looks like. */
   section.docx svg[style*='font-size'] :is(p, span) { font: inherit; color: inherit; margin: 0; text-indent: 0; }
+  /* In a table that is still one, laying out rows as lines takes ever longer with each row. */
+  :host([data-copied]) table { display: block !important; }
   :host([data-copied]) tr { display: block !important; white-space: pre !important; }
   :host([data-copied]) :is(td, td > p):not([style*='display: none']) { display: inline !important; }
   :host([data-copied]) :is(math, math *) { display: inline; }

@@ -42,17 +42,19 @@ function mark(element: Element, propertiesName: string, part: string): void {
   properties.prepend(style);
 }
 
-const DISPLAY: Record<string, string> = { tr: 'table-row', td: 'table-cell', p: 'block' };
+const DISPLAY: Record<string, string> = { table: 'table', tr: 'table-row', td: 'table-cell', p: 'block' };
+const SEPARATORS: Record<string, string> = { td: '\t', p: '\n' };
 
 /**
  * As text, the browser would copy no tabs for blank cells at the start of a row, nor for merged ones. Adds them, and
- * spaces between a cell's paragraphs. They count only during the copy, while the style sheet draws a row as a line.
+ * line breaks between a cell's paragraphs. They count only during the copy, while the style sheet draws a row as a line.
  */
 export function separateCells(element: HTMLElement): void {
-  for (const part of element.querySelectorAll<HTMLElement>('tr, td, td > p')) {
+  for (const part of element.querySelectorAll<HTMLElement>('table, tr, td, td > p')) {
     // In a copy with formats, an element's own style comes before the style sheet. So the table stays one.
     part.style.display ||= DISPLAY[part.localName]!;
     if (part.localName === 'tr') part.style.whiteSpace = 'normal';
-    else if (part.previousElementSibling) part.before(part.localName === 'td' ? '\t' : ' ');
+    const separator = SEPARATORS[part.localName];
+    if (separator && part.previousElementSibling) part.before(separator);
   }
 }
