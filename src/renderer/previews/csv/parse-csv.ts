@@ -13,10 +13,10 @@ export function isCsvPath(path: string): boolean {
 /** A `maxRows` of 0 or less keeps all records. */
 export function parseCsvTable(text: string, maxRows = 5000): CsvTable {
   const rows: string[][] = [];
-  const head = text.split(/\r\n?|\n/, 2);
-  // Where the comma is the decimal sign, spreadsheet programs separate with semicolons.
-  const isSeparatedBySemicolons = (line: string) => line.includes(';') && !line.replaceAll(/\d,\d/g, '').includes(',');
-  const separator = head.length === 2 && head.every(isSeparatedBySemicolons) ? ';' : ',';
+  const [first = '', second = ''] = text.split(/\r\n?|\n/, 2);
+  // Where the comma is the decimal sign, spreadsheet programs separate with semicolons. A title line may also have one.
+  const isSeparated = first.includes(';') && !first.replaceAll(/\d,\d/g, '').includes(',') && second.includes(';');
+  const separator = isSeparated ? ';' : ',';
   const fieldEnd = separator === ';' ? /[;\r\n]|$/g : /[,\r\n]|$/g;
   let totalLines = 0;
   let at = text.startsWith('\uFEFF') ? 1 : 0;
