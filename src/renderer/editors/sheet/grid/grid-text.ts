@@ -43,7 +43,9 @@ export function toGridHtml(html: string): string {
   const formats = new Map(Array.from(html.matchAll(FORMAT_OF_CLASS), ([, name = '', format]) => [name, format]));
   return html.replaceAll(CELL, (whole, tag: string, text: string) => {
     const [, number] = /\ssdval="([^"]+)"/.exec(tag) ?? [];
-    if (number) return tag + withFormat(/\ssdnum="[^;"]*;[^;"]*;([^"<]*)"/.exec(tag)?.[1] ?? '', number);
+    const [, numberFormat = ''] = /\ssdnum="[^;"]*;[^;"]*;([^"<]*)"/.exec(tag) ?? [];
+    // No other program knows the format of TRUE and FALSE, which are read as they are.
+    if (number && numberFormat !== 'BOOLEAN') return tag + withFormat(numberFormat, number);
     const format = FORMAT.exec(tag)?.[1] ?? formats.get(/\sclass=["']?([\w-]+)/i.exec(tag)?.[1] ?? '') ?? '';
     if (/^\\?@/.test(format)) return tag + withFormat('@', text);
     if (/\bd{1,2}[\\/-]+m/i.test(format)) return whole;

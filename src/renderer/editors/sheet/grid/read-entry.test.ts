@@ -60,5 +60,7 @@ test('of cells with a format, texts stay texts, numbers are whole, and dates kee
   expect(toGridHtml(`<td style="mso-number-format:'\\@'">1-2</td>`)).toContain(withFormat('@', '1-2'));
   const number = '<td sdval="1234567" sdnum="2052;0;#,##0,">1,235</td>';
   expect(toGridHtml(number)).toBe(number.replace('1,235', withFormat('#,##0,', '1234567')));
-  expect(toGridHtml('<td>1/3/2026</td>')).toBe('<td>1/3/2026</td>');
+  for (const cell of ['<td>1/3/2026</td>', '<td sdval="1" sdnum="1033;0;BOOLEAN">TRUE</td>']) {
+    expect(toGridHtml(cell)).toBe(cell);
+  }
 });
