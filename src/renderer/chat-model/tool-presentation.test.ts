@@ -58,10 +58,15 @@ test('the files of steps are those that were read or written, in their order', (
   const blocks = [
     step('edit_file', { file_path: 'app/a/page.tsx' }),
     step('grep', { path: 'app' }),
+    { ...step('read_file', { path: 'a.ts' }), toolCallId: 'wrong' },
+    { type: 'tool_result', toolCallId: 'wrong', toolOutput: 'ENOENT', isError: true } as const,
     step('read_file', { path: 'lib/a.ts' }),
   ];
   const messages = [{ id: 'a', conversationId: 'c', role: 'assistant', blocks, createdAt: 0 } as const];
-  const latest = [{ name: 'write_file', input: { path: 'b.ts' } }];
+  const latest = [
+    { name: 'write_file', input: { path: 'b.ts' } },
+    { name: 'read_file', input: { path: 'none.ts' }, isError: true as const },
+  ];
   expect(filesOfSteps(messages, latest)).toEqual(['app/a/page.tsx', 'lib/a.ts', 'b.ts']);
 });
 

@@ -1,7 +1,7 @@
 import type { ChatMessage } from '#shared/chat/chat';
 import { type Fields, isFields, textOf } from '#shared/lib/fields';
 import type { ChatRunTool } from './run.ts';
-import { isAskUserToolName, normalizeToolName } from './turn-tools.ts';
+import { isAskUserToolName, normalizeToolName, turnTools } from './turn-tools.ts';
 
 export type ToolKind =
   | 'command'
@@ -169,14 +169,13 @@ export function getToolPresentation({
 /** Returns the files that the steps have read or written, as the agent has named them. */
 export function filesOfSteps(
   messages: readonly ChatMessage[],
-  latest: readonly Pick<ChatRunTool, 'name' | 'input'>[] = [],
+  latest: readonly Pick<ChatRunTool, 'name' | 'input' | 'isError'>[] = [],
 ): string[] {
-  const earlier = messages.flatMap(({ blocks }) =>
-    blocks.flatMap((block) => (block.type === 'tool_use' ? { name: block.toolName, input: block.toolInput } : [])),
-  );
-  return [...earlier, ...latest].flatMap((tool) => {
+  return [...turnTools({ responses: messages }), ...latest].flatMap((tool) => {
     const { kind, primary } = getToolPresentation(tool);
-    return ['file-read', 'file-create', 'file-edit'].includes(kind) ? (textOf(primary?.value) ?? []) : [];
+    // The agent may try paths where there is no file before it finds the right one.
+    if (tool.isError || !['file-read', 'file-create', 'file-edit'].includes(kind)) return [];
+    return textOf(primary?.value) ?? [];
   });
 }
 
