@@ -176,6 +176,16 @@ test('tasks picked with Ctrl and Shift are deleted, and the one that fails is re
   await bar().waitFor({ state: 'detached' });
 });
 
+test('tasks picked with Ctrl are no longer picked once their group is folded', async () => {
+  const fold = () => taskList().getByRole('button', { name: '本地任务', exact: true }).click();
+  await taskRow('甲').click({ modifiers: ['Control'] });
+  await bar().getByText('已选 1 项').waitFor();
+  await fold();
+  await bar().waitFor({ state: 'detached' });
+  await fold();
+  await taskRow('甲').waitFor();
+});
+
 test('a task that waits in a folded group is shown below the list; batch mode leaves it out', async () => {
   await startTask(page, '写文件');
   await page.getByTestId('approval-card').waitFor();

@@ -23,7 +23,7 @@ import {
   type Span,
   spanOfTask,
 } from './list-layout.ts';
-import { handleShadowConversationClick, useSelection } from './selection/selection-store.ts';
+import { dropFromSelection, handleShadowConversationClick, useSelection } from './selection/selection-store.ts';
 import type { SidebarTarget } from './sidebar-menu.tsx';
 import { TaskGroup } from './task-group.tsx';
 import { WaitingTaskNotice } from './waiting-task-notice.tsx';
@@ -166,6 +166,8 @@ export function TaskList({ groups: latestGroups, menuOwner, onMenu }: TaskListPr
                 menuOwner={menuOwner}
                 onView={(view) => {
                   setViews({ ...views, [layout.group.key]: view });
+                  // Out of sight, they would be deleted with what is picked later.
+                  if (view !== 'expanded') for (const { id } of layout.group.items) dropFromSelection(id);
                   // This also shortens the list again.
                   setOpenedIds(
                     new Set([...openedIds].filter((id) => !layout.group.items.some((task) => task.id === id))),
