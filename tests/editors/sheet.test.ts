@@ -428,6 +428,7 @@ test("the agent's rewrite of a picked cell appears in place, and a stale referen
   }
   await pickCell(90, '');
   await text.fill('写到一半');
+  await page.keyboard.press('Escape');
   await pickCell(50, '');
   await pickCell(90, '写到一半');
   await audit('comment on a cell', GRID);

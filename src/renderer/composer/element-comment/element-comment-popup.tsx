@@ -27,7 +27,7 @@ const KIND_NAMES: Record<DockElementContextPayload['surfaceKind'], string> = {
 
 const close = () => useCommentRequest.setState({ request: undefined });
 
-/** What the user has typed, by element. It stays when another element or task takes the popup's place. */
+/** What the user has typed, by element. It stays until the user adds it or presses "取消". */
 const drafts = new Map<string, string>();
 userSwitch.register({ reset: () => drafts.clear() });
 
@@ -78,7 +78,7 @@ function CommentForm({ payload, anchor, conversationId }: CommentRequest & { con
     // The editors' shortcuts listen on the document.
     event.stopPropagation();
     if (event.nativeEvent.isComposing) return;
-    if (event.key === 'Escape') dismiss();
+    if (event.key === 'Escape') close();
     if (event.key === 'Enter' && !event.shiftKey && event.target instanceof HTMLTextAreaElement) {
       event.preventDefault();
       submit();
@@ -92,7 +92,7 @@ function CommentForm({ payload, anchor, conversationId }: CommentRequest & { con
           {payload.label || payload.ref}
         </p>
         <span className={styles.badge}>{KIND_NAMES[payload.surfaceKind]}</span>
-        <button type="button" className={styles.close} aria-label="关闭" title="关闭" onClick={dismiss}>
+        <button type="button" className={styles.close} aria-label="关闭" title="关闭" onClick={close}>
           <X />
         </button>
       </div>
