@@ -500,7 +500,13 @@ test('what the user types after Ctrl+F replaces no cell', async () => {
   await page.keyboard.press('Control+f');
   await page.keyboard.type('7');
   await page.keyboard.press('Enter');
-  await editor.type('C1', '8');
+  // This leads back to the grid.
+  await page.keyboard.press('Escape');
+  await page.keyboard.press('ArrowRight');
+  await page.keyboard.press('ArrowUp');
+  await expect.poll(() => editor.nameBox.inputValue()).toBe('C1');
+  await page.keyboard.type('8');
+  await page.keyboard.press('Enter');
   await save();
   const cell = await cellsOnDisk('名单.xlsx');
   expect([cell('B2')?.value, cell('C1')?.value]).toEqual([2140, 8]);
