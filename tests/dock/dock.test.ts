@@ -93,6 +93,13 @@ test.runIf(process.platform === 'linux')('a terminal runs in the workspace and e
   await page.keyboard.press('F6');
   expect(await pane().locator(':focus').count()).toBe(0);
 
+  // The keys that lead along the tabs aren't meant for the shell.
+  const tab = page.getByRole('tab', { name: '终端' });
+  await tab.press('ArrowLeft');
+  await page.keyboard.press('ArrowRight');
+  await pane().locator('.xterm-rows').waitFor();
+  expect(await tab.evaluate((element) => element === document.activeElement)).toBe(true);
+
   // On returning to the task, the user writes a message and not a command.
   await button('新建任务').click();
   await openTask();

@@ -27,6 +27,7 @@ function currentTheme(): ITheme {
 export function TerminalPane({ tabId, active, ctx: { workspaceId, conversationId } }: DockPaneProps) {
   const host = useRef<HTMLDivElement>(null);
   const terminal = useRef<Terminal>(undefined);
+  const isNew = useRef(true);
   const owner = useEffectEvent(() => ({ workspaceId, conversationId }));
 
   useEffect(() => {
@@ -74,7 +75,10 @@ export function TerminalPane({ tabId, active, ctx: { workspaceId, conversationId
     // A task that opens with a terminal in front, or the agent, may show it while the user is writing a message, which
     // the shell would run.
     const isTypingElsewhere = document.activeElement?.matches('input, textarea, [contenteditable="true"]');
-    if (active && !isTypingElsewhere) terminal.current?.focus();
+    // Keyboard users pass it on their way along the tabs, where the next key isn't meant for the shell.
+    const isPassing = !isNew.current && document.activeElement?.matches('[role="tab"]:focus-visible');
+    if (active && !isTypingElsewhere && !isPassing) terminal.current?.focus();
+    isNew.current = false;
   }, [active]);
 
   return (
