@@ -326,7 +326,7 @@ describe.each(DIALECTS)('agent dialect: $dialect', ({ env }) => {
 
   test.each([
     ['原样回答：', '模型没有返回内容，请换个说法重试'],
-    ['半途而废', '模型没有给出结论就停了'],
+    ['半途而废', '模型在最后一步之后没有再回答'],
     ['断线', '模型的回答中途断开'],
   ])('the task %j, which ends without a whole answer, says so', async (request, notice) => {
     await startTask(page, request);

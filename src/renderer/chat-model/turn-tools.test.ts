@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest';
 import type { ChatBlock } from '#shared/chat/chat';
 import type { ChatRun } from './run.ts';
-import { buildTurnTimeline, presentTurnTools, turnTools, turnWork } from './turn-tools.ts';
+import { buildTurnTimeline, endsWithStep, presentTurnTools, turnTools, turnWork } from './turn-tools.ts';
 import type { ChatTurn } from './turns.ts';
 
 /** Each block list becomes one assistant message, one second after the previous. */
@@ -121,6 +121,18 @@ const asked = (status: 'pending' | 'submitting'): ChatRun => ({
 });
 const ask = { id: 'q', name: 'ask_user', startedAt: 1, updatedAt: 1 } as const;
 const interrupted = "success=False data=None error=''";
+
+test.each([
+  ['read_file', { path: 'a' }, true],
+  ['update_todos', { todos: [] }, false],
+])('after an answer, %s with %j leaves the turn without a last word: %s', (toolName, toolInput, expected) => {
+  const blocks: ChatBlock[] = [
+    { type: 'text', text: '报告写好了' },
+    { type: 'tool_use', toolName, toolCallId: 't', toolInput },
+    { type: 'tool_result', toolCallId: 't', toolOutput: 'ok' },
+  ];
+  expect(endsWithStep(turnWork(turn(blocks), undefined))).toBe(expected);
+});
 
 test.each<[string, ChatRun | undefined, Parameters<typeof presentTurnTools>[0], object[]]>([
   [

@@ -120,7 +120,9 @@ export function turnWork(turn: ChatTurn, run: ChatRun | undefined): TurnWork {
 
 /** Whether the agent has written nothing after the result of its last step. */
 export function endsWithStep({ timeline, tools }: TurnWork): boolean {
-  const last = timeline.findLast(({ kind }) => kind === 'text' || kind === 'tool');
+  // Some models clear their to-do list after the answer.
+  const isTodo = (toolId: string) => tools.some(({ id, name }) => id === toolId && name === TODO_TOOL);
+  const last = timeline.findLast((entry) => entry.kind === 'text' || (entry.kind === 'tool' && !isTodo(entry.toolId)));
   // The cloud's records of other devices have the calls without their results, and behind the answer.
   return last?.kind === 'tool' && tools.some(({ id, output }) => id === last.toolId && output !== undefined);
 }

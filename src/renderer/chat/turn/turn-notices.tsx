@@ -111,7 +111,7 @@ export function EmptyAnswer({ hasSteps }: { hasSteps: boolean }) {
   return (
     <div className={styles.notice} data-kind="warning" data-testid="chat-warning">
       <div className={styles.text}>
-        {hasSteps ? `模型没有给出结论就停了。${GO_ON}` : '模型没有返回内容，请换个说法重试'}
+        {hasSteps ? `模型在最后一步之后没有再回答。${GO_ON}` : '模型没有返回内容，请换个说法重试'}
       </div>
     </div>
   );
