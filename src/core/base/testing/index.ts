@@ -1,4 +1,4 @@
-import { lstatSync, renameSync, symlinkSync, unlinkSync } from 'node:fs';
+import { lstatSync, renameSync, symlinkSync } from 'node:fs';
 
 export { canMount, mountSilentDrive } from './silent-drive.ts';
 
@@ -10,7 +10,7 @@ export function holdFile(path: string): () => void {
   symlinkSync(path, path);
   return () => {
     if (!lstatSync(path).isSymbolicLink()) throw new Error(`${path} was overwritten`);
-    unlinkSync(path);
+    // In one step, because a reader would otherwise find no file for a moment.
     renameSync(away, path);
   };
 }
