@@ -5,7 +5,7 @@ import { readableText } from '#shared/markdown/readable-text';
 
 const CRON_RUN_SUMMARY_MAX_CHARS = 80;
 /** A summary can be long. This much holds the preview with its marks and addresses. */
-const PREVIEW_SOURCE_CHARS = 2000;
+const PREVIEW_SOURCE_CHARS = 500;
 export const NO_SUMMARY = '暂无摘要';
 
 export function previewRunSummary(summary = ''): string {

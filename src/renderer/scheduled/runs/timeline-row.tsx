@@ -1,3 +1,4 @@
+import { useMemo } from 'react';
 import type { CronRun } from '#shared/cron/cron';
 import { type RunState, formatRunClock, runStateOf, runStatusLabel, runSummaryOf } from '#shared/cron/run-texts';
 import { cronRunDisplayName, formatDuration, previewRunSummary } from './run-model.ts';
@@ -18,6 +19,8 @@ export function TimelineRow(props: TimelineRowProps) {
   const { run, isLast, showTaskName, onPreview, onPreviewEnd, onActivate } = props;
   const state = runStateOf(run);
   const duration = formatDuration(run.startedAt, run.finishedAt);
+  // The list is drawn again whenever the mouse enters or leaves a run.
+  const summary = useMemo(() => previewRunSummary(runSummaryOf(run)), [run]);
   const preview = ({ currentTarget }: { currentTarget: HTMLElement }) => onPreview(run, currentTarget);
   return (
     <li className={styles.row} data-status={state} data-last={isLast}>
@@ -42,7 +45,7 @@ export function TimelineRow(props: TimelineRowProps) {
         onBlur={onPreviewEnd}
         onClick={() => onActivate(run)}
       >
-        {previewRunSummary(runSummaryOf(run))}
+        {summary}
       </button>
     </li>
   );
