@@ -1,5 +1,5 @@
 import { ArrowUp, type LucideIcon, Pencil, X } from 'lucide-react';
-import { useState } from 'react';
+import { useEffect, useState } from 'react';
 import { cutToWidth } from '#shared/lib/cut-text';
 import { visibleText } from '#shared/lib/visible-text';
 import { cardTitle, type ComposerEntry } from '../chat-model/composer-entry.ts';
@@ -29,10 +29,16 @@ export function QueuedSends({ conversationId }: { conversationId: string }) {
   const isAtWork = useAppStore(({ runs }) => isRunActive(runs[conversationId]));
   const preparingId = useAppStore((state) => state.preparingSends[conversationId]);
   const sendQueuedEntryNow = useAppStore((state) => state.sendQueuedEntryNow);
+  const suspendQueuedSend = useAppStore((state) => state.suspendQueuedSend);
   const removeQueuedSend = useAppStore((state) => state.removeQueuedSend);
   const reorderQueuedSends = useAppStore((state) => state.reorderQueuedSends);
   const [dragged, setDragged] = useState<{ id: string; formerOrder: string[] }>();
   const [removedId, setRemovedId] = useState<string>();
+  // The turn may end before the user has answered whether the message is deleted.
+  useEffect(
+    () => (removedId ? suspendQueuedSend(conversationId, removedId) : undefined),
+    [conversationId, removedId, suspendQueuedSend],
+  );
   // Another device may fall silent, and nothing in the store changes then.
   useClock(isNext && !isAtWork);
 

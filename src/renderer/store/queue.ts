@@ -40,6 +40,8 @@ export interface QueueSlice {
   sendQueuedEntryNow(conversationId: string, entryId: string): void;
   /** Call it before the user stops the conversation. What they write next goes before what is waiting. */
   holdQueuedSends(conversationId: string): void;
+  /** The entry isn't sent by itself until the returned function is called. */
+  suspendQueuedSend(conversationId: string, entryId: string): () => void;
   /** Puts the question that was being sent back into the queue, because the agent doesn't have it. */
   returnSendingEntry(conversationId: string, position?: number): void;
   removeQueuedSend(conversationId: string, entryId: string): void;
@@ -241,6 +243,16 @@ export function createQueueSlice(context: StoreContext): QueueSlice {
       holdQueue(conversationId, preparingSends[conversationId]);
       const sending = runs[conversationId]?.status === 'submitting' && sendingEntries[conversationId];
       if (sending) setSending(conversationId, { ...sending, hold: 'stopped' });
+    },
+    suspendQueuedSend(conversationId, entryId) {
+      const former = queueOf(conversationId).find(({ id }) => id === entryId)?.hold;
+      const setHold = (hold: ComposerEntry['hold']) =>
+        setQueue(
+          conversationId,
+          queueOf(conversationId).map((entry) => (entry.id === entryId ? { ...entry, hold } : entry)),
+        );
+      setHold('stopped');
+      return () => setHold(former);
     },
     returnSendingEntry(conversationId, position = 0) {
       const sending = get().sendingEntries[conversationId];
