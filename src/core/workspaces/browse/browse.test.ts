@@ -50,6 +50,7 @@ test('finds new files, also copies that keep the time of the original, but none 
   for (const name of [
     '合同.docx',
     '按部门/销售部.xlsx',
+    '订单.bak',
     'node_modules/a.js',
     '.cache/a',
     '~$合同.docx',
@@ -59,7 +60,8 @@ test('finds new files, also copies that keep the time of the original, but none 
     await put(name);
   await utimes(join(root, '合同.docx'), new Date(0), new Date(0));
   const found = await findNewFiles(folders, root, since);
-  expect(found.map(({ path }) => path)).toEqual([join(root, '合同.docx'), join(root, '按部门', '销售部.xlsx')]);
+  const names = ['合同.docx', join('按部门', '销售部.xlsx'), '订单.bak'];
+  expect(new Set(found.map(({ path }) => path))).toEqual(new Set(names.map((name) => join(root, name))));
 });
 
 const INVALID_PATHS = ['..', 'a/../b', 'a/', '/a', 'C:\\a', '\\\\server\\share', 'a\0b', 7, undefined];

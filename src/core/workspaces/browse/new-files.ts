@@ -9,7 +9,7 @@ import { scan } from './search.ts';
 const MAX_ENTRIES = 10_000;
 const STATS_AT_ONCE = 32;
 /** Hidden files and folders, the backups of the editors, and files that programs remove when they are done. */
-const PASSING = /(?:^|\/)\.|\.(?:tmp|temp|bak|part|crdownload)$|~$/i;
+const PASSING = /(?:^|\/)\.|\.(?:tmp|temp|part|crdownload|\w+\.bak)$|~$/i;
 
 /** Returns the files that were created since then, in the order of their creation. */
 export async function findNewFiles(folders: FolderRules, root: string, since: number): Promise<NewFile[]> {
