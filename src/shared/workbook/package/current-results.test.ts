@@ -1,4 +1,4 @@
-import { unzipSync, zipSync } from 'fflate';
+import { strToU8, unzipSync, zipSync } from 'fflate';
 import { expect, test } from 'vitest';
 import { openOfficeArchive } from '../../files/office-archive.ts';
 import { xlsxOf } from '../testing/xlsx.ts';
@@ -20,4 +20,10 @@ test('marked results are used until a script changes the file, even if it copies
   expect(resultIn(marked)).toBe(5);
   const changed = { ...unzipSync(marked), [SHEET]: unzipSync(fileOf(6))[SHEET]! };
   expect(resultIn(zipSync(changed))).toBeUndefined();
+});
+
+test('a file whose properties are in another encoding is left as it is', () => {
+  const properties = new Uint8Array([0xff, 0xfe, ...strToU8('<\0P\0/\0>\0')]);
+  const file = xlsxOf([{ rows: [[1]] }], { parts: { 'docProps/app.xml': properties } });
+  expect(markResults(file)).toBe(file);
 });

@@ -15,7 +15,12 @@ export function hasCurrentResults(archive: OfficeArchive): boolean {
 
 export function markResults(bytes: Uint8Array): Uint8Array {
   const file = new EditableArchive(bytes);
-  const properties = file.read(PROPERTIES);
+  let properties: string | undefined;
+  try {
+    properties = file.read(PROPERTIES);
+  } catch {
+    // It isn't UTF-8, and a mark is no reason to refuse a save.
+  }
   if (!properties) return bytes;
   const checksum = openOfficeArchive(bytes).checksumWithout(PROPERTIES);
   file.write(PROPERTIES, new TextEncoder().encode(`${properties.replace(MARK, '')}\n<!-- results: ${checksum} -->`));
