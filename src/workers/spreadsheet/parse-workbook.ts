@@ -37,6 +37,8 @@ export async function parseSpreadsheetWorkbook(
     for (const { rows } of workbook.worksheets)
       for (const { cells } of rows.values()) for (const cell of cells) if (cell.formula) cell.value = undefined;
     outdated.clear();
+    // The charts' copies are as old.
+    workbook.needsCalculation = true;
   }
   // The engine would compute them, and the file would be sent on as if it were right.
   markErrors(workbook, '#NAME?', lacksPrefix);
