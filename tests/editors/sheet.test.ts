@@ -35,6 +35,8 @@ const SALES = xlsxOf([
   },
   { name: '明细', rows: [['备注']] },
 ]);
+/** With this part, the editor can tell later readers that its results are current. */
+const PROPERTIES = { 'docProps/app.xml': '<Properties/>' };
 
 let env: Record<string, string>;
 let files: LinkedFiles;
@@ -1277,7 +1279,7 @@ test('an error that the user causes is saved, and results that the grid cannot c
   ];
   for (const [index, row] of rows.entries()) row.push(formula(`SUMPRODUCT((B1:B2=${index})*A1:A2)`, 0));
   const head = '<definedNames><definedName name="颜色">GET.CELL(63,S1!$A$1)</definedName></definedNames>';
-  await open('错误.xlsx', xlsxOf([{ rows }], { head }));
+  await open('错误.xlsx', xlsxOf([{ rows }], { head, parts: PROPERTIES }));
   await editor.type('A1', '5');
   await editor.type('B1', '=SUMM(A1:A2)');
   await editor.type('C2', '100');
@@ -1286,6 +1288,8 @@ test('an error that the user causes is saved, and results that the grid cannot c
   const values = (addresses: string) => addresses.split(' ').map((address) => cell(address)?.value);
   expect(values('B1 B2 C1 C2 D1')).toEqual([{ error: '#NAME?' }, { error: '#NAME?' }, '#SPILL!', 100, '#SPILL!']);
   expect(values('E1 F1 E2 F2')).toEqual([68, 73, 9, 14]);
+  // A preview shows no result that may be old.
+  expect(cell('E1')?.fallback).toBe(68);
   expect(values('G1 G2')).toEqual([{ error: '#NAME?' }, { error: '#NAME?' }]);
   const xml = readArchiveText(openOfficeArchive(await onDisk('错误.xlsx')), 'xl/worksheets/sheet0.xml')!;
   // Otherwise other programs would overwrite the 100.
@@ -1802,9 +1806,12 @@ test('the first save also adds the results that the file lacks', async () => {
   // Some programs store 0 until the formulas are computed.
   const row = (mark: number) => [mark, '<c><f>SUM(A:A)</f></c>', `<c><f>IF(A${mark}>0,"及格","")</f><v>0</v></c>`];
   const head = '<calcPr fullCalcOnLoad="1"/>';
-  await open('无结果.xlsx', xlsxOf([{ rows: [row(1), row(2)] }, { rows: [['<c><f>S1!A2</f></c>']] }], { head }));
+  const sheets = [{ rows: [row(1), row(2)] }, { rows: [['<c><f>S1!A2</f></c>']] }];
+  await open('无结果.xlsx', xlsxOf(sheets, { head, parts: PROPERTIES }));
   await editor.type('D1', '备注');
   await save();
   const [first, second] = [await cellsOnDisk('无结果.xlsx'), await cellsOnDisk('无结果.xlsx', 1)];
   expect([first('B2'), first('C2'), second('A1')].map((cell) => cell?.value)).toEqual([3, '及格', 2]);
+  // The next reader needn't compute them.
+  expect(first('B2')?.fallback).toBeUndefined();
 });

@@ -59,7 +59,11 @@ addEventListener('message', ({ data }: MessageEvent<CalculationRequest>) => {
     });
     services.get(IDefinedNamesService).registerDefinedNames(unitId, data.names);
     repairEngine(services);
-    keepOutsideResults(services, unitId);
+    let isCertain = true;
+    keepOutsideResults(services, unitId, () => {
+      if (isCertain) reply('uncertain');
+      isCertain = false;
+    });
     showProgress();
   } else {
     ({ moves } = data);

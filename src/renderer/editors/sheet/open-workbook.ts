@@ -46,12 +46,7 @@ export async function openWorkbook(
   const records = JSON.parse(json) as LoadedWorkbook;
   const host = container.appendChild(document.createElement('div'));
   const onSheetActivated = (sheetId: string) => void layer.show(sheetId);
-  let { isCurrent } = records;
-  const onCalculationStopped = () => {
-    isCurrent = false;
-    hooks.onCalculationStopped();
-  };
-  const grid = new library.SheetGrid(host, records, { ...hooks, onSheetActivated, onCalculationStopped });
+  const grid = new library.SheetGrid(host, records, { ...hooks, onSheetActivated });
   const layer = createChartLayer(grid);
   signal.addEventListener('abort', () => {
     host.remove();
@@ -69,7 +64,7 @@ export async function openWorkbook(
     { bytes, records: loaded, shifts: grid.shifts },
     {
       run,
-      isCurrent: () => isCurrent,
+      isCurrent: () => records.isCurrent && !grid.hasUncertainResults,
       ask: hooks.ask,
       async showFilteredRows(kept) {
         await grid.showFilteredRows(kept);

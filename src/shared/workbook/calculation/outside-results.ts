@@ -11,6 +11,8 @@ import { hasOutsideReference } from '../grid/changes.ts';
 const WORD = /"[^"]*"|'[^']*'|(?:_xlfn\.)?([\p{L}_][\p{L}\d_.]*)(?![\p{L}\d_.!])(\(?)/giu;
 /** The engine doesn't know the file's name, from which many sheets get their own, nor the looks of a cell. */
 const FILE_OR_LOOK = /\bCELL\(\s*"(?!(?:address|col|contents|row|type)")/i;
+/** For some dates, units or numbers, the engine's results aren't those of other programs. */
+export const UNCERTAIN = /\b(?:ACCRINT|BESSEL[IJ]|CONVERT|ODD[FL](?:PRICE|YIELD))\(/i;
 
 /**
  * Some formulas from a file are beyond the engine: those that refer to other files or to pivot tables, or that call a function
@@ -47,9 +49,14 @@ export function findBeyondEngine(services: Injector, unitId: string): (formula: 
 
 /**
  * Formulas beyond the engine keep the results that the file has, and totals count those. Any other new result is right, also
- * an error. Returns what tells whether a formula is one of them.
+ * an error. Returns what tells whether a formula is one of them. `onUncertain` is called if a cell whose formula should be
+ * computed keeps its result, or gets one that other programs may not have.
  */
-export function keepOutsideResults(services: Injector, unitId: string): (formula: string) => boolean {
+export function keepOutsideResults(
+  services: Injector,
+  unitId: string,
+  onUncertain: () => void = () => undefined,
+): (formula: string) => boolean {
   const isBeyondEngine = findBeyondEngine(services, unitId);
   const runtime = services.get(IFormulaRuntimeService);
   const config = services.get(IFormulaCurrentConfigService);
@@ -57,8 +64,10 @@ export function keepOutsideResults(services: Injector, unitId: string): (formula
   runtime.setRuntimeData = (result) => {
     const { currentUnitId, currentSubUnitId, currentRow, currentColumn } = runtime;
     const formula = config.getFormulaData()[currentUnitId]?.[currentSubUnitId]?.[currentRow]?.[currentColumn]?.f;
+    const isOutside = formula !== undefined && isBeyondEngine(formula);
     // The new result is then used only if the cell has none.
-    if (formula && isBeyondEngine(formula)) runtime.markExternalReferenceUnavailable();
+    if (isOutside) runtime.markExternalReferenceUnavailable();
+    if (isOutside || UNCERTAIN.test(formula ?? '')) onUncertain();
     setResult(result);
   };
   return isBeyondEngine;

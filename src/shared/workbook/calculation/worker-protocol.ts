@@ -12,4 +12,5 @@ export interface GridMutation {
 
 /** What the sheet editor sends to the worker that computes its formulas. The workbook comes first. */
 export type CalculationRequest = 'ping' | GridMutation | { workbook: IWorkbookData; names: IDefinedNameMapItem };
-export type CalculationMessage = 'pong' | GridMutation;
+/** "uncertain" tells that some results may be old, or not those of other programs. */
+export type CalculationMessage = 'pong' | 'uncertain' | GridMutation;

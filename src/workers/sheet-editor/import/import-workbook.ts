@@ -89,7 +89,9 @@ export async function importXlsxToGridSheets(
       })),
       tables,
       isComputed,
-      isCurrent: isComputed && (!isFinished || unsolved.flat().every(({ value }) => value !== undefined)),
+      // The grid's results of circular references aren't those of other programs then.
+      isCurrent:
+        isComputed && !source.iterates && (!isFinished || unsolved.flat().every(({ value }) => value !== undefined)),
       newResults,
       date1904: source.date1904,
       activeSheetId: shown.id,

@@ -31,7 +31,7 @@ const MAX_SILENCE_MS = 20_000;
  * Has the formulas computed by a worker, which follows all changes of the workbook. One that is stuck is replaced, and
  * the next calculation includes what it has left out. Returns a function that ends the worker.
  */
-export function computeInWorker(parts: GridParts, onStuck: () => void): () => void {
+export function computeInWorker(parts: GridParts, onStuck: () => void, onUncertain: () => void): () => void {
   const { services, workbook } = parts;
   const commands = services.get(ICommandService);
   const changes = followChanges(parts);
@@ -46,7 +46,8 @@ export function computeInWorker(parts: GridParts, onStuck: () => void): () => vo
       type: 'module',
     });
     created.addEventListener('message', ({ data }: MessageEvent<CalculationMessage>) => {
-      if (data !== 'pong') follow(data);
+      if (data === 'uncertain') onUncertain();
+      else if (data !== 'pong') follow(data);
     });
     return created;
   }

@@ -80,15 +80,19 @@ export class SheetGrid implements CellGrid {
   #calculation: Promise<void> | undefined;
   /** Whether a cell has changed since the last calculation started. */
   #isOutdated = false;
+  #hasUncertainResults = false;
 
   constructor(container: HTMLElement, records: LoadedWorkbook, hooks: GridHooks) {
     this.#container = container;
     this.#parts = createGrid(container, records, () => hooks.onArrayRefused());
-    this.#stopComputing = computeInWorker(this.#parts, () => {
+    const onUncertain = () => void (this.#hasUncertainResults = true);
+    const onStuck = () => {
       // A save goes on with the results that there are.
       this.#isOutdated = false;
+      onUncertain();
       hooks.onCalculationStopped();
-    });
+    };
+    this.#stopComputing = computeInWorker(this.#parts, onStuck, onUncertain);
     const { api } = this.#parts;
     let isTyping = false;
     this.rendered = new Promise((resolve) => {
@@ -143,6 +147,11 @@ export class SheetGrid implements CellGrid {
 
   get shifts(): string {
     return this.#shifts.state;
+  }
+
+  /** Whether some results may be from before a change, or not those of other programs. */
+  get hasUncertainResults(): boolean {
+    return this.#hasUncertainResults;
   }
 
   get activeSheetId(): string {
@@ -275,7 +284,7 @@ export class SheetGrid implements CellGrid {
       isProgressing = false;
       await formulas.onCalculationResultApplied(MAX_CALCULATION_PAUSE_MS).then(
         () => (isProgressing = false),
-        () => undefined,
+        () => (this.#hasUncertainResults ||= !isProgressing),
       );
     } while (this.#isOutdated || isProgressing);
     progress.dispose();
