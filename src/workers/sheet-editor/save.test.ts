@@ -136,6 +136,13 @@ describe('patching', () => {
     expect((await patch(source, [0, 0, { f: '=A2', v: 7 }]))[SHEET]).toContain('<f>A2</f><v>7</v>');
   });
 
+  test('of too many formulas, those that read another file keep their results', async () => {
+    const links = ['<c><f>[1]S1!A1*2</f><v>14</v></c>', '<c><f>A1*2</f><v>14</v></c>'];
+    const many = Array.from({ length: 13 }, () => Array<string>(16_000).fill('=1'));
+    const { sheets } = await load(xlsxOf([{ rows: [links, ...many] }], { head: '<calcPr fullCalcOnLoad="1"/>' }));
+    expect([0, 1].map((column) => sheets[0]!.cellData[0]![column]!.v)).toEqual([14, undefined]);
+  });
+
   test('a chart stays in the editor after a save if its new numbers cannot be found', async () => {
     const charts = (values: string) => [chartOf('barChart', '', seriesOf('S1!A1', 'S1!A1', values))];
     const source = xlsxOf([
