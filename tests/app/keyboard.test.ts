@@ -102,3 +102,13 @@ test('the focus goes on to the page that a button leads to', async () => {
   await expect.poll(focused).toBe('技能');
   expect(await page.locator('h1:focus').count()).toBe(1);
 });
+
+test('a double Enter on a suggested task does not send it unread', async () => {
+  await button('新建任务').press('Enter');
+  await button('文档处理').press('Enter');
+  await button('写工作周报').press('Enter');
+  await composer().press('Enter');
+  expect(await composer().innerText()).toContain('周报');
+  await page.keyboard.type('!');
+  expect(await composer().innerText()).toContain('!');
+});

@@ -4,7 +4,7 @@ import { EditorView, placeholder as placeholderExtension, type ViewUpdate } from
 import { type RefObject, useEffectEvent, useLayoutEffect, useRef } from 'react';
 import { zarn } from '../bridge/zarn.ts';
 import { useAppStore } from '../store/index.ts';
-import { isMeantElsewhere, noteWritten } from '../ui/resting-focus.ts';
+import { isMeantElsewhere, noteChosen } from '../ui/resting-focus.ts';
 import { ComposerEditor } from './editor/composer-editor.ts';
 import { isKept } from './editor/copied-content.ts';
 import styles from './editing-surface.module.css';
@@ -15,11 +15,11 @@ export function focusComposer(): void {
   openEditor?.view.focus();
 }
 
-/** Adds a prompt that the user has chosen elsewhere. If it is the whole message, Enter can send it at once. */
+/** Adds a prompt that the user has chosen elsewhere. If it is the whole message, an Enter after the click sends it. */
 export function offerPrompt(draftKey: string, prompt: string, skills?: string[]): void {
   const { addComposerPrompt } = useAppStore.getState();
   addComposerPrompt(draftKey, prompt, skills);
-  if (useAppStore.getState().composerDrafts[draftKey]?.text === prompt) noteWritten();
+  if (useAppStore.getState().composerDrafts[draftKey]?.text === prompt) noteChosen();
   focusComposer();
 }
 

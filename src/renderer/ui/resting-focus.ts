@@ -55,8 +55,13 @@ export function notePressedElsewhere(): void {
 }
 
 /** The user writes or reads the message. */
-export function noteWritten(): void {
+function noteWritten(): void {
   pressedElsewhereAt = -Infinity;
+}
+
+/** The user has chosen the message elsewhere. By keyboard, the next Enter may be the second of two for that. */
+export function noteChosen(): void {
+  if (isByMouse) noteWritten();
 }
 
 /** The user has come to a message, which they can't have read yet. A busy window shows it later. */
