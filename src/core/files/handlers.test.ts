@@ -92,7 +92,9 @@ test('what the user saves while a turn runs becomes the backup if the turn repla
   await save('a.txt', 'before');
   const turn = turns.begin({ id: '1', starter: 'window' });
   await writeFile(join(folder, 'b.txt'), '');
-  for (const name of ['a.txt', 'b.txt', 'c.txt']) await save(name, 'mine');
+  const own = vi.spyOn(turn, 'own');
+  for (const text of ['draft', 'mine']) for (const name of ['a.txt', 'b.txt', 'c.txt']) await save(name, text);
+  expect(own).toHaveBeenCalledTimes(3);
   for (const name of ['a.txt', 'b.txt']) await writeFile(join(folder, name), 'from before');
   await save('b.txt', 'mine', { onlyBackup: 'lasting' });
   turn.end('done');

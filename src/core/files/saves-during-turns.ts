@@ -1,5 +1,5 @@
 import { type FileScope, readWorkspaceEditorFile, writeWorkspaceEditorFile } from '#core/previews';
-import type { TurnRegister } from '#core/turns';
+import type { Turn, TurnRegister } from '#core/turns';
 import { delay } from '#shared/lib/async';
 
 /** Longer than the window takes to notice a change of a file that is still open there. */
@@ -11,17 +11,20 @@ const WINDOW_MS = 1000;
  */
 export class SavesDuringTurns {
   readonly #turns: Pick<TurnRegister, 'all'>;
-  /** The contents by path, in Base64. */
-  readonly #saved = new Map<string, string>();
+  /** The contents by path, in Base64, with the turns at whose end the file is read. */
+  readonly #saved = new Map<string, { base64: string; turns: Set<Turn> }>();
 
   constructor(turns: Pick<TurnRegister, 'all'>) {
     this.#turns = turns;
   }
 
   note(scope: FileScope, path: string, base64: string): void {
+    const turns = this.#saved.get(path)?.turns ?? new Set();
     for (const turn of this.#turns.all()) {
-      this.#saved.set(path, base64);
-      turn.own(() => this.#check(scope, path).catch(() => undefined));
+      this.#saved.set(path, { base64, turns });
+      // Reading a large file once for each save would take gigabytes.
+      if (!turns.has(turn)) turn.own(() => this.#check(scope, path).catch(() => undefined));
+      turns.add(turn);
     }
   }
 
@@ -31,11 +34,13 @@ export class SavesDuringTurns {
   }
 
   async #check(scope: FileScope, path: string): Promise<void> {
-    const isLast = this.#turns.all().every(({ state }) => state === 'ended');
     await delay(WINDOW_MS);
-    const base64 = this.#saved.get(path);
-    const file = base64 && (await readWorkspaceEditorFile(scope, path));
-    const isReplaced = file && file.ok && file.content !== base64;
+    const saved = this.#saved.get(path);
+    if (!saved) return;
+    const { base64, turns } = saved;
+    const isLast = [...turns].every(({ state }) => state === 'ended');
+    const file = await readWorkspaceEditorFile(scope, path);
+    const isReplaced = file.ok && file.content !== base64;
     if (isReplaced || isLast) this.forget(path);
     if (isReplaced) await writeWorkspaceEditorFile(scope, path, { base64, onlyBackup: 'usual' });
   }
