@@ -47,27 +47,18 @@ export interface Account extends Feature {
 
 /** Creates the services for sign-in, the cloud credential and billing. */
 export function createAccount(deps: AccountDeps): Account {
-  const { dataDir, platform, store, log, routes, showSignIn, broadcast } = deps;
+  const { platform, log, routes, broadcast } = deps;
   const services = () => ({ ...deps.services, ...deps.services.zones[deps.accessZone()] });
 
   const auth = new AuthService({
-    dataDir,
-    platform,
-    store,
-    log,
-    routes,
+    ...deps,
     services,
-    showSignIn,
     onWebLoginStateChange: (state) => broadcast(IPC.auth.webLoginState, state),
   });
   auth.onStatusChange((status) => broadcast(IPC.auth.event, status));
 
   const locker = new CredentialLocker({
-    dataDir,
-    platform,
-    store,
-    log,
-    routes,
+    ...deps,
     services,
     serviceOrigins: serviceOrigins(deps.services),
     auth,

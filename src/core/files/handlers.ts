@@ -101,20 +101,14 @@ export class UserFiles implements UserArea {
   }
 
   createHandlers(): AreaHandlers<'files'> {
-    const { platform, prefs, log, shell, share, workspaces, artifacts, resolveConversationProjectDir, safety } =
-      this.#deps;
+    const { platform, prefs, log, shell, share, artifacts } = this.#deps;
     const cloudFiles = () => this.#deps.frameworks().cloudFiles;
     const { readPreview, readEditorFile, writeEditorFile, isOutside } = new OpenFiles({
+      ...this.#deps,
       folders: this.#folders,
-      log,
-      safety,
-      office: this.#deps.office,
       isFileAccessGuardEnabled: this.#isGuarded,
-      workspaces,
-      resolveConversationProjectDir,
       userRoot: () => this.#userRoot,
       downloadFolders: () => this.downloadFolders(),
-      turns: this.#deps.turns,
       replaceFile: platform.replaceFile,
     });
     return {

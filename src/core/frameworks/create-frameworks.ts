@@ -78,19 +78,13 @@ export function createFrameworks(deps: FrameworksDeps): Frameworks {
   const getModelCatalog = () => runtime.catalogs.getModelCatalog();
 
   const frameworks = new FrameworkService({
+    ...deps,
     registry,
-    log,
     runtime: service,
-    reports: deps.reports,
-    withholdRejected: deps.withholdRejected,
     presentPath: (path) => workspaces.presentPath(path),
-    onEvent: deps.onEvent,
     openCloudSide: cloudSideOpener({
-      log,
-      platform,
-      routes,
+      ...deps,
       client: cloudChatClient,
-      safety: deps.safety,
       accountModels: () => runtime.accountModels(),
     }),
     createLocalFramework: (sink, user, deleteConversations) =>

@@ -180,38 +180,23 @@ export async function createRuntime(deps: RuntimeDeps): Promise<Runtime> {
   const catalogs = new ModelCatalogs({ settings, log });
   // Including the data directory keeps the pipes of two installations from colliding.
   const pipes = pipePaths({ pipePath: (key) => platform.pipePath(`${key}:${dataDir}`) });
-  const modelProxy = new ModelProxy({
-    settings,
-    gateways,
-    account,
-    routes: network,
-    proxyKey: () => secrets.proxyKey,
-    pipePath: pipes.model,
-    log,
-  });
+  const modelAccess = { settings, gateways, account, routes: network, proxyKey: () => secrets.proxyKey, log };
+  const modelProxy = new ModelProxy({ ...modelAccess, pipePath: pipes.model });
   await modelProxy.start();
 
-  const { behaviorHandler, onRoundCost } = deps;
   const proxies = new CloudProxies({
+    ...deps,
     services: () => ({ ...zone(), fileUpload: uploadBase() }),
     tokens: secrets,
     pipes,
-    account,
     routes: network,
-    behaviorHandler,
-    onRoundCost,
     requireHost: (url) => limits.requireHost(url),
-    log,
   });
   await proxies.start();
   const memoryModels = new MemoryModelProxy({
-    gateways,
-    account,
-    routes: network,
-    proxyKey: () => secrets.proxyKey,
+    ...modelAccess,
     pipePath: pipes.ostrumLlm,
     uid: () => channel.getPelvoChannel().uid,
-    log,
   });
   await memoryModels.start();
   const expertRepoServer =
@@ -231,12 +216,9 @@ export async function createRuntime(deps: RuntimeDeps): Promise<Runtime> {
 
   const provided = new ProvidedRuntimes({ resourcesDir, dataDir, platform, log });
   const service = new RuntimeService({
-    resourcesDir,
-    sourceRoot: deps.sourceRoot,
+    ...deps,
     logDir: log.logDir,
     flavor: BUILD_FLAVOR,
-    platform,
-    log,
     files: {
       prepare: () => agentConfig.prepare(),
       async applyPostSyncRuntimePatches(signal) {
@@ -260,16 +242,12 @@ export async function createRuntime(deps: RuntimeDeps): Promise<Runtime> {
       }),
     proxyEnvironment: () => network.childEnvironment(),
     isCurrentProxy: (environment) => network.isCurrentEnvironment(environment),
-    prepareSkills: deps.prepareSkills,
     expertRepoUrl: (): Promise<string> => expertRepo.readExpertRepoConfig(),
     agentEnvironment: () => ({ ...deps.toolEnvironment?.(), ...proxies.agentEnvironment() }),
     onHealthChange: (health) => broadcast(IPC.rezuvevoviz.healthChanged, health),
-    onConnectionNeeded: deps.onConnectionNeeded,
-    onAgentExit: deps.onAgentExit,
-    endTurnsForRestart: deps.endTurnsForRestart,
-    hasOpenTurn: deps.hasOpenTurn,
   });
   const agentConfig = new AgentConfig({
+    ...deps,
     agent: service,
     modelEndpoint() {
       const { modelName, provider } = settings.getModelProxyConfig();
@@ -281,9 +259,6 @@ export async function createRuntime(deps: RuntimeDeps): Promise<Runtime> {
       return { enabled, uid, relayUrl, fileUploadUrl: FILE_UPLOAD_PROXY_PIPE_BASE };
     },
     hasMemory: () => isMemoryInstalled(resourcesDir, platform),
-    onRulesBroken: deps.onRulesBroken,
-    onPermissionsRestored: deps.onPermissionsRestored,
-    log,
   });
 
   /** Comes first, and so is left last: the agent uses its tokens until it has ended. */
@@ -303,15 +278,11 @@ export async function createRuntime(deps: RuntimeDeps): Promise<Runtime> {
   limits.onChange(async () => broadcast(IPC.rezuvevoviz.sandboxChanged, await sandbox.readSandboxSecurityConfig()));
 
   const remoteModels = new RemoteModels({
+    ...modelAccess,
     catalogs,
-    settings,
-    gateways,
-    account,
-    routes: network,
     market: zone,
     agentConfig,
     agent: service,
-    log,
   });
 
   let wakeTimer: NodeJS.Timeout | undefined;

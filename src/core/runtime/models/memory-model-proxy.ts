@@ -55,17 +55,13 @@ export class MemoryModelProxy {
   }
 
   async #handle(request: IncomingMessage, response: ServerResponse, backgroundTrace?: string): Promise<void> {
-    const { gateways, account, routes, log } = this.#deps;
-    const { origin } = new URL(gateways.defaultBase());
+    const { origin } = new URL(this.#deps.gateways.defaultBase());
     await proxyModelCall(request, response, {
+      ...this.#deps,
       // The sidecar chooses its own models.
       config: { apiBase: origin, modelName: '', provider: '', customHeaders: '', apiKey: '' },
       url: upstreamUrl(origin, request.url ?? ''),
       traceId: request.headers[TRACE_HEADER]?.toString() ?? backgroundTrace,
-      gateways,
-      account,
-      routes,
-      log,
     });
   }
 

@@ -77,20 +77,16 @@ export class ModelProxy {
   }
 
   async #handle(request: IncomingMessage, response: ServerResponse): Promise<void> {
-    const { settings, gateways, account, routes, log } = this.#deps;
     const path = request.url ?? '';
     if (!path.startsWith(`${BASE_PATH}/`)) throw new CallError(404, '模型代理不提供该地址');
-    const config = await settings.readForCall().catch((error: unknown) => {
+    const config = await this.#deps.settings.readForCall().catch((error: unknown) => {
       throw new CallError(503, `模型服务设置：${errorMessage(error)}`, { cause: error });
     });
     await proxyModelCall(request, response, {
+      ...this.#deps,
       config,
       url: upstreamUrl(config.apiBase, path.slice(BASE_PATH.length)),
       traceId: this.#findTrace(request),
-      gateways,
-      account,
-      routes,
-      log,
     });
   }
 
