@@ -61,15 +61,13 @@ export interface Files extends Feature {
 
 /** Workspaces and the operations on them: files, artifacts, terminals and reviews. */
 export function createFiles(deps: FilesDeps): Files {
-  const { dataDir, resourcesDir, platform, shell, log, provided, frameworks, turns } = deps;
+  const { platform, shell, log, provided, frameworks, turns } = deps;
   const folders = new FolderRules(platform.path);
   const resolveConversationProjectDir = (id: string) => frameworks().resolveConversationProjectDir(id);
 
   const guard = new FolderGuard({ platform, node: process.execPath });
   const workspaces = new WorkspaceService({
-    platform,
-    log,
-    dataDir,
+    ...deps,
     guard,
     onRootReplaced: (from, to) => shell.broadcast(IPC.workspaces.defaultRootReplaced, { from, to }),
   });
@@ -99,8 +97,9 @@ export function createFiles(deps: FilesDeps): Files {
     hasActiveRun: () => turns.all().length > 0,
     isSafeMode: deps.isSafeMode,
   });
-  const share = new ShareService({ platform, resourcesDir, window: shell.window });
-  const files = new UserFiles({ ...deps, workspaces, share, artifacts, resolveConversationProjectDir });
+  const share = new ShareService({ ...deps, window: shell.window });
+  const shared = { ...deps, workspaces, resolveConversationProjectDir };
+  const files = new UserFiles({ ...shared, share, artifacts });
   const fileWatch = new FileWatchService({
     log,
     stat,
@@ -108,15 +107,11 @@ export function createFiles(deps: FilesDeps): Files {
   });
   const installed = installedTools(platform);
   const tools = new WorkspaceTools({
-    platform,
+    ...shared,
     tools: {
       getGit: () => provided.getGit() ?? installed.getGit(),
       getProvidedDirs: () => provided.getProvidedDirs(),
     },
-    turns,
-    workspaces,
-    resolveConversationProjectDir,
-    log,
     broadcast: shell.broadcast,
   });
   shell.onPageGone(() => {
@@ -142,12 +137,8 @@ export function createFiles(deps: FilesDeps): Files {
       pptxCom: files.createPptxComHandlers(),
       localFs: createLocalFsHandlers(platform),
       workspaces: createWorkspaceHandlers({
-        platform,
-        workspaces,
-        onWorkspacesChanged: deps.onWorkspacesChanged,
+        ...shared,
         frameworks: { forgetWorkspace: (id) => frameworks().forgetWorkspace(id) },
-        resolveConversationProjectDir,
-        log,
       }),
       ...tools.handlers,
     },

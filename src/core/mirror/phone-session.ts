@@ -74,7 +74,6 @@ export async function openPhoneSession(
       .set(conversationId, permissionProfile)
       .catch((error: unknown) => log.warn(`保存手机话题权限失败: ${formatError(error)}`));
   };
-  const context = { log, signal, emit };
   const deviceInfo = () => getDeviceInfo(() => platform.machineId());
   const folderOf = async (convId: string) => {
     // A topic that was begun on the phone has an allotted folder.
@@ -84,12 +83,21 @@ export async function openPhoneSession(
   const folders = new TaskFolders(deps.workspaces, new FolderRules(platform.path), folderOf);
   const { topics, cloudFiles } = frameworks;
   const agent = frameworks.getDovrinFramework();
-  const permissionOf = (id: string) => runtime.permissionLimits.of(id);
-  const preparation = new PhonePreparation({
-    turns: deps.turns,
+  const shared = {
+    ...deps,
+    signal,
+    emit,
     agent,
+    topics,
     sessionMap,
-    permissionOf,
+    sentFiles,
+    mobileStore,
+    permissionOf: (id: string) => runtime.permissionLimits.of(id),
+    allowsMobileConnect: () => runtime.channel.getAllowMobileConnect(),
+    invalidateRemoteConvLookup: (id: string) => topics.invalidateRemoteConvLookup(id),
+  };
+  const preparation = new PhonePreparation({
+    ...shared,
     isDeletedTopic: (convId) => topics.isDeletedTopic(convId),
   });
 
@@ -99,62 +107,45 @@ export async function openPhoneSession(
     renameConversation: (id, title) => agent.chat.renameConversation(id, title),
     bindConversationWorkspace: (id, workspaceId) => agent.bindConversationWorkspace(id, workspaceId),
   };
-  const invalidateRemoteConvLookup = (id: string) => topics.invalidateRemoteConvLookup(id);
   const binder = new PhoneBinder({
-    ...context,
+    ...shared,
     local,
-    sessionMap,
-    invalidateRemoteConvLookup,
     findLocalConversationById: (id) => topics.findLocalConversationById(id),
     resolveWorkspaceIdByPath: (path) => folders.workspaceIdOf(path),
   });
-  const allowsMobileConnect = () => runtime.channel.getAllowMobileConnect();
   const cards = new OpenCards({
-    ...context,
-    reports,
-    allowsMobileConnect,
+    ...shared,
     noteApprovalAnswer: (...answer) => agent.noteApprovalAnswer(...answer),
   });
   const turns = new MirroredTurns({
-    ...context,
+    ...shared,
     register: deps.turns,
     cards,
     isAllowed: (...card) => agent.isAllowed(...card),
-    reports,
     files: {
       download: (request) => cloudFiles.getCloudFileDownloader()(request),
       cloudFileDestDir: () => cloudFiles.cloudFileDestDir(),
       channelMediaDir: () => join(runtime.service.workspaceDir(), PHONE_MEDIA_FOLDERS.ofAgent),
       isTaskFolder: (path) => folders.isTaskFolder(path),
     },
-    sentFiles,
     mobileMessageNotify: (...message) => void deps.notifications.maybeNotifyMobileMessage(...message),
   });
   const mirror = new MobileMirror({
-    ...context,
+    ...shared,
     binder,
     turns,
-    sessionMap,
-    invalidateRemoteConvLookup,
     findConversationByRemoteConvId: (id) => topics.findConversationByRemoteConvId(id),
     readTitles: () => void updates.applyMissedChanges(),
     onFound: (convId) => updates.noteFound(convId),
   });
   const updates = new TopicUpdates({
-    ...context,
+    ...shared,
     uid: user.uid,
-    topics,
-    agent,
     cloudStore: frameworks.getCloudStore(),
     tombstones: frameworks.getSyncTopicTombstone(),
-    reports,
     cards,
-    mobileStore,
     isBinding: (convId) => mirror.isBinding(convId),
     deviceId: async () => (await deviceInfo()).deviceId,
-    allowsMobileConnect,
-    permissionOf,
-    turns: deps.turns,
     stopTurns: (convId) => relay.stopTopic(convId),
     cancelTurn: (taskId) => relay.cancelTurn(taskId),
     cancelFirstTitle: (id) => binder.titles.cancelRetry(id),

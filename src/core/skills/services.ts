@@ -66,9 +66,8 @@ export async function createSkillServices(deps: SkillsDeps, gallery: Gallery, ac
   }
 
   const dependencies = new SkillDepsService({
+    ...deps,
     user: activeUser,
-    resourcesDir,
-    dataDir,
     layouts: platform.runtimes,
     programs,
     proxyUrlProvider: (url) => routes.resolveProxyUrl(url),
@@ -78,7 +77,6 @@ export async function createSkillServices(deps: SkillsDeps, gallery: Gallery, ac
         log.warn(`[skill-deps] 重启本地服务失败: ${formatError(error)}`),
       ),
     onChanged: (states) => deps.broadcast(IPC.skills.dependencyStatesChanged, states),
-    log,
   });
   const installDependencies = (slug: string, reason: string) => {
     if (!isSafeMode) dependencies.enqueue(slug, { reason });
@@ -95,17 +93,16 @@ export async function createSkillServices(deps: SkillsDeps, gallery: Gallery, ac
   };
 
   const updates = new SkillUpdateService({
+    ...deps,
     enabled: await getSkillAutoUpdate(dataDir),
     setSkillAutoUpdate: (enabled) => setSkillAutoUpdate(dataDir, enabled),
     user,
     fetchCatalog: () => fetchCatalog(gallery),
     downloader: downloader('技能包'),
     whileUnused,
-    isWorking: deps.isWorking,
     refreshSkills: listAgentSkills,
     onChanged: (state) => deps.broadcast(IPC.skills.updateStateChanged, state),
     onSkillUpdated: ({ slug }) => installDependencies(slug, 'update'),
-    log,
   });
 
   const catalogs = new WeakMap<UserScope, ExpertCatalog>();

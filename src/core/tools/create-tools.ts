@@ -26,16 +26,14 @@ export type Tools = Awaited<ReturnType<typeof createTools>>;
 
 /** The local servers through which the agent's skills use the application. They listen before the agent starts. */
 export async function createTools(deps: ToolsDeps) {
-  const { log, platform, shell, runtime, turns, taskFolder, runningConversations } = deps;
+  const { log, platform, shell, runtime, turns, runningConversations } = deps;
 
   const isGuarded = debugSetting('TOOL_GUARD') !== 'off';
   const isAtWork = (id: string) => !isGuarded || runningConversations().includes(id);
   const skillToken = () => runtime.skillToken();
   const folders = new FolderRules(platform.path);
   const browser = createBrowserTools({
-    log,
-    shell,
-    runningConversations,
+    ...deps,
     isAtWork,
     skillToken,
     isDockFull: (conversationId) => dock.isFull(conversationId),
@@ -58,8 +56,7 @@ export async function createTools(deps: ToolsDeps) {
     findCaller: (process) =>
       findCaller(
         {
-          runningConversations,
-          taskFolder,
+          ...deps,
           isSameFolder: (a, b) => folders.same(a, b),
           openCalls(id) {
             const open = turns.of(id);

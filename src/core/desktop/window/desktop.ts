@@ -48,7 +48,7 @@ export interface Desktop {
 
 /** Opens the window and sets up the tray icon and notifications. */
 export async function openDesktop(deps: DesktopDeps): Promise<Desktop> {
-  const { appDir, dataDir, launch, platform, instance, log, headless, debugPort, proxy } = deps;
+  const { appDir, dataDir, platform, log, headless } = deps;
   const prefs = new UiPrefs(dataDir, log);
   const saved = await prefs.getWindowState();
   const picker = new FileDialogs({
@@ -67,9 +67,8 @@ export async function openDesktop(deps: DesktopDeps): Promise<Desktop> {
   let dockState: { kept?: string; forReopened?: string } = {};
   let bounds = () => saved?.bounds;
   const shell: Shell = await openShell({
+    ...deps,
     platform: { ...platform, ...dialogs },
-    instance,
-    log,
     pageDir: join(appDir, 'renderer'),
     pageScript: join(appDir, 'page/zarn.js'),
     profileDir: join(dataDir, 'browser'),
@@ -82,9 +81,6 @@ export async function openDesktop(deps: DesktopDeps): Promise<Desktop> {
       void onOpened();
     },
     onShowFailed: reportFailure,
-    headless,
-    proxy,
-    debugPort,
     embedded: {
       profileDir: join(dataDir, 'embedded-browser'),
       store: createPartitionStore(join(dataDir, 'embedded-sites'), { platform, log }),
@@ -122,13 +118,11 @@ export async function openDesktop(deps: DesktopDeps): Promise<Desktop> {
     shell.broadcast(IPC.window.quitRequested, null);
   };
   const presence = platform.openPresence({
+    ...deps,
     name: APP_DISPLAY_NAME,
     appId: APP_USER_MODEL_ID,
     activatorId: TOAST_ACTIVATOR_CLSID,
     iconPath: join(appDir, 'tray-icon.png'),
-    dataDir,
-    launch,
-    log,
     onTrayClick: focusMainWindow,
     trayMenu: [
       { label: `打开 ${APP_DISPLAY_NAME}`, choose: focusMainWindow },
