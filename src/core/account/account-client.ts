@@ -10,7 +10,9 @@ export const DEFAULT_LIFETIME_SECONDS = 3600;
 
 export interface IssuedTokens {
   accessToken: string;
+  /** Lifetime of the access token, in seconds. */
   expiresIn: number;
+  /** Granted scopes, separated by spaces. */
   scope: string;
   tokenType: string;
   idToken: string;

@@ -24,7 +24,7 @@ const LEGACY_SESSION_FILE = 'auth-session.dat';
 const REAUTH_REASON = '云空间功能已升级，请重新登录后使用';
 
 export interface AuthServiceDeps {
-  /** Directory in which earlier versions stored the session. */
+  /** Directory in which earlier versions stored the sessions and the credential. */
   dataDir: string;
   platform: Pick<Platform, 'unprotect'>;
   store: SecureStore;

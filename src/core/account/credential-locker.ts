@@ -1,14 +1,13 @@
 import { join } from 'node:path';
-import { type Log, type NetworkRoutes, formatError, getDeviceInfo, maskIdentifier, maskSecret } from '#core/base';
+import { formatError, getDeviceInfo, maskIdentifier, maskSecret } from '#core/base';
 import { ACCESS_TOKEN_REFUSED_STATUS } from '#shared/account/protocol';
 import { ZarnError } from '#shared/lib/errors';
 import type { Platform } from '#shell';
-import type { AuthService } from './auth-service.ts';
+import type { AuthService, AuthServiceDeps } from './auth-service.ts';
 import { BusinessCredentialError, createBusinessCredential } from './credential-client.ts';
 import { consumeLegacyFile } from './legacy-file.ts';
 import { SecretRecord } from './secret-record.ts';
-import type { SecureStore } from './secure-store.ts';
-import { type AccountServices, originOf } from './services.ts';
+import { originOf } from './services.ts';
 import { sessionUid } from './session.ts';
 
 const LEGACY_FILE = 'credential-locker.json';
@@ -24,15 +23,12 @@ export interface BusinessCredentialEntry {
   validTimeSec?: number;
 }
 
-export interface CredentialLockerDeps {
-  /** Directory in which earlier versions stored the credential. */
-  dataDir: string;
+export interface CredentialLockerDeps extends Pick<
+  AuthServiceDeps,
+  'dataDir' | 'store' | 'log' | 'routes' | 'services'
+> {
   platform: Pick<Platform, 'unprotect' | 'machineId'>;
-  store: SecureStore;
-  log: Log;
-  routes: NetworkRoutes;
   auth: Pick<AuthService, 'ensureFreshAccessToken' | 'ensureAuthenticated' | 'isAccessTokenFinal'>;
-  services(): AccountServices;
   serviceOrigins: ReadonlySet<string>;
   /** Called when the cloud starts or stops rejecting the user's sign-in. */
   onReloginRequiredChange(isRequired: boolean): void;

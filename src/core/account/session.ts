@@ -1,19 +1,12 @@
 import type { PublicSession, SessionUser } from '#shared/account/account';
 import { fieldsOf } from '#shared/lib/fields';
 import { parseJson } from '#shared/lib/json';
+import type { IssuedTokens } from './account-client.ts';
 
 /** The result of one grant. The tokens never leave the core. */
-export interface AuthSession {
-  accessToken: string;
-  /** Lifetime of the access token, in seconds. */
-  expiresIn: number;
-  tokenType: string;
-  /** Granted scopes, separated by spaces. */
-  scope: string;
+export interface AuthSession extends IssuedTokens {
   /** The scopes that the sign-in asked for. Absent in sessions of earlier versions. */
   requestedScope?: string;
-  idToken: string;
-  refreshToken?: string;
   expiresAt: number;
   user: SessionUser;
   loggedInAt: number;

@@ -26,7 +26,7 @@ export { namesSchedule, toGatewayFiveFieldCron } from './schedules.ts';
 export { CronRunEnrichmentStore, type CronRunTranscript, CronSessionTranscriptStore, pointsOf } from './run-records.ts';
 export { type CronSessionBindingStore, openCronSessionBindings } from './session-bindings.ts';
 export { CRON_QUERY_HEADER, extractCronQueries } from './protocol/queries.ts';
-export { buildCronQueryCommand, cronQueryResponder } from './protocol/responder.ts';
+export { type QueriedTasks, buildCronQueryCommand, cronQueryResponder } from './protocol/responder.ts';
 export type { CronQueryRequest } from './protocol/queries.ts';
 export {
   flattenQueryTimeListAns,

@@ -1,3 +1,4 @@
+import type { QueriedTasks } from '#core/cron';
 import type { RemoteAnswer } from '#core/reports';
 import type { Turn } from '#core/turns';
 import type { FrameworkHealth, FrameworkId } from '#shared/agent/runtime';
@@ -13,7 +14,7 @@ import type {
 } from '#shared/chat/chat';
 import type { FrameworkEvent, WorkspaceDiffWatch } from '#shared/chat/events';
 import type { ApprovalRequest, AskUserAnswer, AskUserPrompt } from '#shared/chat/questions';
-import type { CronRun, CronScope, CronSource, CronTask, CronTaskInput, CronTaskPatch } from '#shared/cron/cron';
+import type { CronScope, CronSource, CronTask } from '#shared/cron/cron';
 import type { ExpertType } from '#shared/skills/experts';
 import type { AgentPermissions } from './local/turns/permissions.ts';
 
@@ -107,16 +108,8 @@ export interface AskUserFacet {
 }
 
 /** Scheduled tasks. */
-export interface CronFacet {
-  /** Newest first. */
-  list(): Promise<CronTask[]>;
-  create(task: CronTaskInput): Promise<CronTask>;
-  update(taskId: string, patch: CronTaskPatch): Promise<CronTask>;
-  remove(taskId: string): Promise<void>;
+export interface CronFacet extends QueriedTasks {
   annotate(taskId: string, meta: { scope: CronScope; source: CronSource }): Promise<CronTask>;
-  runNow(taskId: string): Promise<void>;
-  /** Newest first. Omit `taskId` to list the runs of all tasks. */
-  listRuns(taskId?: string, limit?: number): Promise<CronRun[]>;
 }
 
 /** These facets are identical to the bridge operations. */

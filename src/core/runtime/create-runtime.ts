@@ -41,11 +41,12 @@ import {
 } from './models/index.ts';
 import type { AppProxy } from './network/app-proxy.ts';
 import { createNetworkHandlers, replaceOldProxy } from './network/handlers.ts';
+import type { LaunchOptions } from './process/launch-form.ts';
 import { ProvidedRuntimes, type SkillPython } from './provided/provided-runtimes.ts';
 import { type AgentServices, CloudProxies } from './proxies/cloud-proxies.ts';
 import { LocalServer, type LocalServerOptions } from './proxies/local-server.ts';
 import type { BehaviorHandler } from './proxies/skill-api-proxy.ts';
-import { RuntimeService } from './runtime-service.ts';
+import { type AgentTurnHooks, RuntimeService } from './runtime-service.ts';
 import { AgentLimits, type AgentLimitsDeps } from './sandbox/agent-limits.ts';
 import { SandboxSettings } from './sandbox/sandbox-settings.ts';
 import type { LocalAuth } from './secrets/local-auth.ts';
@@ -63,12 +64,8 @@ const NETWORK_RETURN_MS = 20_000;
 type RuntimeServices = AgentServices &
   Pick<ZoneAddresses, 'modelApi' | 'modelQuery' | 'phoneRelay' | 'platformAgentId'>;
 
-export interface RuntimeDeps extends Omit<AgentLimitsDeps, 'sandbox'> {
+export interface RuntimeDeps extends Omit<AgentLimitsDeps, 'sandbox'>, LaunchOptions, AgentTurnHooks {
   dataDir: string;
-  /** The installation's resources folder. */
-  resourcesDir: string;
-  /** A checkout of the agent's sources to run instead of the installed agent. */
-  sourceRoot?: string;
   platform: Platform;
   log: Logger;
   secrets: SecretStore;
@@ -90,14 +87,6 @@ export interface RuntimeDeps extends Omit<AgentLimitsDeps, 'sandbox'> {
   expectMissedRuns(): Promise<void>;
   onPermissionsRestored: AgentConfigDeps['onPermissionsRestored'];
   onRulesBroken: AgentConfigDeps['onRulesBroken'];
-  /** Called when the agent is running but not connected, after a restart or a failed connection. */
-  onConnectionNeeded(): void;
-  /** Called when the agent's server has exited unexpectedly. */
-  onAgentExit(): void;
-  /** Ends the running turns before a restart for settings that the user has saved. Never rejects. */
-  endTurnsForRestart(): Promise<void>;
-  /** Whether a turn other than this one is being sent or is running, including a scheduled one. */
-  hasOpenTurn(exceptId?: string): boolean;
   /** The user has chosen the permissions of a conversation. */
   onPermissionChoice: PermissionChoiceListener;
   broadcast: Broadcast;

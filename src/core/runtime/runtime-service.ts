@@ -22,10 +22,8 @@ const MAX_PROXY_RESTART_MS = 60_000;
 /** A proxy script can take minutes. */
 const PROXY_LOOKUP_TIMEOUT_MS = 3000;
 
-export interface RuntimeServiceDeps extends ProcessRuntimeDeps {
-  /** Creates the user's memory sidecar client. */
-  createMemory(user: UserScope): OstrumRuntime;
-  onHealthChange(health: RuntimeHealth): void;
+/** What the agent's processes have to do with its connection and its turns. */
+export interface AgentTurnHooks {
   /** Called when the agent is running but not connected, after a restart or a failed connection. */
   onConnectionNeeded(): void;
   /** Called when the agent's server has exited unexpectedly. */
@@ -34,6 +32,12 @@ export interface RuntimeServiceDeps extends ProcessRuntimeDeps {
   endTurnsForRestart(): Promise<void>;
   /** Whether a turn other than this one is being sent or is running, including a scheduled one. */
   hasOpenTurn(exceptId?: string): boolean;
+}
+
+export interface RuntimeServiceDeps extends ProcessRuntimeDeps, AgentTurnHooks {
+  /** Creates the user's memory sidecar client. */
+  createMemory(user: UserScope): OstrumRuntime;
+  onHealthChange(health: RuntimeHealth): void;
 }
 
 /** The signed-in user's agent state. */

@@ -50,8 +50,10 @@ export interface ModelOption {
   label: string;
   rate?: string;
   description?: string;
+  /** Shown but not selectable. */
   gray?: true;
   disabledReason?: string;
+  /** Input modalities that the model accepts. Never empty. */
   input?: string[];
 }
 

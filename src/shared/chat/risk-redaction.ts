@@ -5,10 +5,11 @@ import { DEFAULT_RISK_REMIND } from './risk.ts';
 export interface RiskRedactionEntry {
   mode?: 'local' | 'cloud';
   sessionId?: string;
-  /** The run id of a local turn. */
+  /** The run id of a local turn. Absent for a rejected question. */
   requestId?: string;
   taskId?: string;
   syncInteractionId?: string;
+  /** Shown in place of the rejected content. */
   remind: string;
 }
 

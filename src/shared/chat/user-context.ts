@@ -32,15 +32,19 @@ export interface SkillAnchor {
   offset: number;
 }
 
-export interface SendContext {
-  files?: ComposerContextFile[];
-  /** The copies of the attachments in the upload store. */
-  uploadedFiles?: ChatAttachment[];
+/** What the user has added to the text of a message, besides files. */
+export interface PickedContext {
   skillNames?: string[];
   skillAnchors?: SkillAnchor[];
   webElements?: WebElementContextPayload[];
   dockElements?: DockElementContextPayload[];
   category?: string;
+}
+
+export interface SendContext extends PickedContext {
+  files?: ComposerContextFile[];
+  /** The copies of the attachments in the upload store. */
+  uploadedFiles?: ChatAttachment[];
   expertIdentity?: ExpertIdentity;
   connectors?: PickedConnector[];
 }
@@ -225,13 +229,8 @@ export function restoreVisibleUserBlocks(blocks: ChatBlock[]): ChatBlock[] {
     : blocks.map((block) => (block.type === 'text' ? { ...block, text: visible(block.text) } : block));
 }
 
-export interface UserBlockOptions {
-  skillNames?: string[];
-  skillAnchors?: SkillAnchor[];
-  webElements?: WebElementContextPayload[];
+export interface UserBlockOptions extends PickedContext {
   webElementAnchors?: WebElementAnchor[];
-  dockElements?: DockElementContextPayload[];
-  category?: string;
   categoryIcon?: string;
 }
 

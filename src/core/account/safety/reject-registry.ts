@@ -1,18 +1,13 @@
 import { join, posix, win32 } from 'node:path';
 import { type Log, StateFile } from '#core/base';
+import type { RiskRedactionEntry } from '#shared/chat/risk-redaction';
 import { isFields } from '#shared/lib/fields';
 
 /** A turn whose answer or question was rejected. */
-export interface RiskRejectEntry {
+export interface RiskRejectEntry extends RiskRedactionEntry {
   mode: 'local' | 'cloud';
   conversationId: string;
   sessionId: string;
-  /** The turn's run id. Absent for a rejected question. */
-  requestId?: string;
-  taskId?: string;
-  syncInteractionId?: string;
-  /** Shown in place of the rejected content. */
-  remind: string;
   clearDialogContext?: unknown;
   rejectedAt: number;
 }

@@ -11,11 +11,13 @@ const RUNS_READ = 500;
 
 /** The scheduled tasks of this computer. */
 export interface QueriedTasks {
+  /** Newest first. */
   list(): Promise<CronTask[]>;
   create(task: CronTaskInput): Promise<CronTask>;
   update(taskId: string, patch: CronTaskPatch): Promise<CronTask>;
   remove(taskId: string): Promise<void>;
   runNow(taskId: string): Promise<void>;
+  /** Newest first. Omit `taskId` to list the runs of all tasks. */
   listRuns(taskId?: string, limit?: number): Promise<CronRun[]>;
 }
 

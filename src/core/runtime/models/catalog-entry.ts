@@ -1,20 +1,14 @@
+import type { ModelOption } from '#shared/agent/runtime';
 import { fieldsOf, idOf, textOf } from '#shared/lib/fields';
 
 /** Lets the gateway choose the model. */
 export const DEFAULT_MODEL_NAME = 'Auto-Model';
 
-export interface ModelCatalogEntry {
+export interface ModelCatalogEntry extends Omit<ModelOption, 'id' | 'label'> {
   /** Display name. */
   name: string;
   /** The model id sent in requests. Unique within a catalogue. */
   value: string;
-  rate?: string;
-  description?: string;
-  /** Shown but not selectable. */
-  gray?: true;
-  disabledReason?: string;
-  /** Input modalities that the model accepts. Never empty. */
-  input?: string[];
 }
 
 export const MAX_MODEL_NAME_LENGTH = 200;
