@@ -1,36 +1,23 @@
-import {
-  type Feature,
-  type Logger,
-  type NetworkRoutes,
-  type ServiceAddresses,
-  formatError,
-  setActiveDeviceUid,
-} from '#core/base';
+import { type Feature, type Logger, type ServiceAddresses, formatError, setActiveDeviceUid } from '#core/base';
 import type { AccessZone } from '#shared/account/account';
 import { type BridgeHandlers, type Broadcast, IPC } from '#shared/bridge/contract';
 import type { Platform } from '#shell';
-import { AuthService } from './auth-service.ts';
+import { AuthService, type AuthServiceDeps } from './auth-service.ts';
 import { type BillingDeps, BillingService } from './billing/billing-service.ts';
 import { createBillingHandlers } from './billing/handlers.ts';
 import { refreshAccessTokenViaGateway } from './credential-client.ts';
 import { CredentialLocker } from './credential-locker.ts';
 import { CredentialRenewalService } from './credential-renewal.ts';
-import type { ShowSignIn } from './login.ts';
 import { setTerminalModel } from './market/terminal-info.ts';
-import type { SecureStore } from './secure-store.ts';
 import { serviceOrigins } from './services.ts';
 
-export interface AccountDeps {
+export interface AccountDeps extends Pick<AuthServiceDeps, 'dataDir' | 'store' | 'routes' | 'showSignIn'> {
   appVersion: string;
-  dataDir: string;
   platform: Platform;
-  store: SecureStore;
   log: Logger;
   services: ServiceAddresses;
-  routes: NetworkRoutes;
   /** Returns the current access zone. */
   accessZone(): AccessZone;
-  showSignIn: ShowSignIn;
   broadcast: Broadcast;
   refuseTurn: BillingDeps['refuseTurn'];
 }

@@ -136,6 +136,9 @@ export async function createFeatures(deps: FeaturesDeps) {
     },
   });
 
+  /** The same for those that also deal with the agent on this computer. */
+  const withAgent = { ...cloud, runtime };
+
   const drive: Drive = await createDrive({
     ...cloud,
     getAccessToken: (options) => account.auth.ensureFreshSkillAccessToken(options),
@@ -174,10 +177,9 @@ export async function createFeatures(deps: FeaturesDeps) {
   });
 
   const frameworks = createFrameworks({
-    ...cloud,
+    ...withAgent,
     reports: reports.client,
     safety: safety.riskControl,
-    runtime,
     workspaces: files.workspaces,
     billing: account.billing,
     onAgentStarted() {
@@ -221,8 +223,7 @@ export async function createFeatures(deps: FeaturesDeps) {
   });
 
   const mirror = createMirror({
-    ...cloud,
-    runtime,
+    ...withAgent,
     frameworks: frameworks.service,
     workspaces: files.workspaces,
     reports: reports.client,
@@ -232,8 +233,7 @@ export async function createFeatures(deps: FeaturesDeps) {
   });
 
   const skills: Skills = createSkills({
-    ...cloud,
-    runtime,
+    ...withAgent,
     dialogs: desktop.dialogs,
     authorize: (event) => safety.behaviorSecurity.handle(event),
     whileUnused: (slug, change) => tools.whileSkillUnused(slug, change),
@@ -245,18 +245,16 @@ export async function createFeatures(deps: FeaturesDeps) {
     isWorking: () => turns.all().length > 0,
   });
   const connectors: Connectors = createConnectors({
-    ...cloud,
+    ...withAgent,
     gallery: skills.gallery,
     authStatus: () => account.auth.getStatus(),
     marketBaseUrl: () => addresses().market,
-    runtime,
   });
   const tools: Tools = await createTools({
-    ...cloud,
+    ...withAgent,
     installDir,
     loginAccessToken: (force) => account.auth.ensureFreshAccessToken({ force }),
     shell,
-    runtime,
     taskFolder: (conversationId) => frameworks.service.resolveConversationProjectDir(conversationId),
     runningConversations: () => chat.conversationsUsingTools(),
   });

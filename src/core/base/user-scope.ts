@@ -10,6 +10,6 @@ export interface UserScope {
 
 /** An area that holds user data. */
 export interface UserArea {
-  enter(user: UserScope): Promise<void>;
+  enter?(user: UserScope): Promise<void>;
   leave(): Promise<void>;
 }

@@ -10,7 +10,7 @@ type ChatHandlersDeps = SendDeps & Pick<EventSinkDeps, 'missed'>;
 
 /** Cancels the user's pending sends on sign-out, even those whose checks are still running. */
 export function createTurnsArea({ sends }: Pick<ChatHandlersDeps, 'sends'>): UserArea {
-  return { enter: async () => {}, leave: async () => sends.cancelAll() };
+  return { leave: async () => sends.cancelAll() };
 }
 
 /**

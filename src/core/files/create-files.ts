@@ -1,9 +1,6 @@
 import { stat } from 'node:fs/promises';
-import type { Feature, Log, UserArea } from '#core/base';
-import type { UiPrefs } from '#core/desktop';
+import type { Feature, UserArea } from '#core/base';
 import type { FrameworkService } from '#core/frameworks';
-import type { OfficeReader } from '#core/previews';
-import type { TurnRegister } from '#core/turns';
 import {
   ConversationArtifactService,
   FileWatchService,
@@ -15,30 +12,22 @@ import {
   installedTools,
 } from '#core/workspaces';
 import { type BridgeHandlers, IPC } from '#shared/bridge/contract';
-import type { CloudUploadResult } from '#shared/files/files';
 import type { Platform, Shell } from '#shell';
-import type { FileSafety } from './file-safety.ts';
-import { UserFiles, createLocalFsHandlers } from './handlers.ts';
+import { UserFiles, type UserFilesDeps, createLocalFsHandlers } from './handlers.ts';
 import { WorkspaceTools } from './workspace-tools.ts';
 import { createWorkspaceHandlers } from './workspaces/handlers.ts';
 
-export interface FilesDeps {
+export interface FilesDeps extends Pick<UserFilesDeps, 'prefs' | 'log' | 'safety' | 'office' | 'turns' | 'upload'> {
   dataDir: string;
   resourcesDir: string;
   isSafeMode: boolean;
   platform: Platform;
   shell: Shell;
-  prefs: UiPrefs;
-  log: Log;
-  safety: FileSafety;
-  office: OfficeReader;
   /** Available once all features are created. */
   frameworks(): FrameworkService;
   /** The bundled tools that have been extracted so far. */
   provided: { getGit(): string | undefined; getProvidedDirs(): string[] };
-  turns: Pick<TurnRegister, 'all'>;
   onWorkspacesChanged(): void;
-  upload(path: string): Promise<CloudUploadResult>;
 }
 
 export interface Files extends Feature {

@@ -57,8 +57,6 @@ export class WorkspaceTools implements UserArea {
     };
   }
 
-  async enter(): Promise<void> {}
-
   async leave(): Promise<void> {
     this.#review.dispose();
     await this.#terminals.closeAll();

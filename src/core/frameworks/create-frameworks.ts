@@ -50,7 +50,7 @@ interface Frameworks extends Feature {
 
 /** Creates the framework service and wires up the frameworks of the local agent and the cloud agent. */
 export function createFrameworks(deps: FrameworksDeps): Frameworks {
-  const { log, runtime, workspaces, fileChecks, broadcast } = deps;
+  const { log, runtime, workspaces, broadcast } = deps;
   const { service } = runtime;
   const registry = new FrameworkRegistry();
   registry.onActiveChange((id) => {
@@ -89,8 +89,8 @@ export function createFrameworks(deps: FrameworksDeps): Frameworks {
     }),
     createLocalFramework: (sink, user, deleteConversations) =>
       new RezuveVovizFramework({
+        ...deps,
         sink,
-        log,
         deleteConversations,
         getAgent: () => runtime.getAgent(user),
         async startAgent() {
@@ -98,7 +98,6 @@ export function createFrameworks(deps: FrameworksDeps): Frameworks {
           // To retry later wouldn't help.
           if (phase === 'framework-missing') throw new Error(error);
         },
-        turns: deps.turns,
         applyPermissionProfile: (profile) => runtime.applyPermissionProfile(profile),
         approvals: runtime.approvals,
         chosenPermission: (id) => runtime.permissionLimits.choiceFor(id),
@@ -119,8 +118,6 @@ export function createFrameworks(deps: FrameworksDeps): Frameworks {
             return connectGatewayCronJobRpc(endpoints, events, AbortSignal.any([signal, user.signal]), runListProgram);
           },
         },
-        fileChecks,
-        builtinSkillSlugs: deps.builtinSkillSlugs,
         reportSink: () => frameworks.reportSink,
         resolveWorkspaceMeta: async (id) => (await workspaces.list()).find((workspace) => workspace.id === id),
         transport: e2aTransportMode(),

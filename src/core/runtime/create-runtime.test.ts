@@ -71,7 +71,7 @@ beforeEach(async () => {
   };
   runtime = await createRuntime(deps);
   user = { uid: 'u1', key: 'k1', root: join(root, 'users/k1'), signal: new AbortController().signal };
-  for (const area of runtime.userAreas) await area.enter(user);
+  for (const area of runtime.userAreas) await area.enter?.(user);
 });
 
 afterEach(async () => {
@@ -85,7 +85,7 @@ afterEach(async () => {
 async function recreate(changes: Partial<RuntimeDeps> = {}): Promise<void> {
   await runtime.dispose();
   runtime = await createRuntime({ ...deps, ...changes });
-  for (const area of runtime.userAreas) await area.enter(user);
+  for (const area of runtime.userAreas) await area.enter?.(user);
 }
 
 const startedAgents = () => readTestRuns(runtime.service.workspaceDir()).filter(({ role }) => role === 'agent');
@@ -112,7 +112,7 @@ test("the next user's agent starts with their own model service", async () => {
   for (const area of runtime.userAreas.toReversed()) await area.leave();
 
   const next = { ...user, uid: 'u2', key: 'k2', root: join(root, 'users/k2') };
-  for (const area of runtime.userAreas) await area.enter(next);
+  for (const area of runtime.userAreas) await area.enter?.(next);
   expect(await getModelConfig()).toMatchObject({ apiBase: 'https://models.test/v1', customHeaders: '' });
   await runtime.service.ensureRunning();
   await vi.waitFor(() => expect(startedAgents()).toHaveLength(1));

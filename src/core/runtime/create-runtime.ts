@@ -252,7 +252,6 @@ export async function createRuntime(deps: RuntimeDeps): Promise<Runtime> {
 
   /** Comes first, and so is left last: the agent uses its tokens until it has ended. */
   const tokens: UserArea = {
-    enter: async () => undefined,
     leave: async () => void Object.assign(secrets, mintTokens()),
   };
   const expertRepo = new ExpertRepoConfig(service, log);

@@ -16,7 +16,7 @@ test("nothing is written into a user's folder after they have left, because it m
   } as never);
   const switchPlugin = (enabled: boolean) =>
     handlers.dock.setPluginEnabled({ id: 'browser', enabled, skills: ['in-app-browser'] });
-  await userAreas[0]!.enter(folder.user);
+  await userAreas[0]!.enter?.(folder.user);
   await switchPlugin(false);
   const changes = [switchPlugin(true), switchPlugin(false), switchPlugin(true)];
   // The services have seen the calls.

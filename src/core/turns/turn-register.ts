@@ -12,8 +12,6 @@ export class TurnRegister implements UserArea {
   /** Called with each new state of a turn, and with its first one once the turn's conversation is known. */
   onState: (event: EventOf<'state'>) => void = () => {};
 
-  async enter(): Promise<void> {}
-
   /** The frameworks have ended their turns by now. What is left belongs to a connection that is gone. */
   async leave(): Promise<void> {
     for (const turn of this.all()) turn.end('aborted');

@@ -1,22 +1,17 @@
-import { type Feature, type Log, type NetworkRoutes, formatError } from '#core/base';
+import { type Feature, type Log, formatError } from '#core/base';
 import type { TurnRegister } from '#core/turns';
-import type { MarketAccount } from '../market/market-auth.ts';
 import { buildBehaviorBody } from './behavior-body.ts';
 import type { BehaviorEvent } from './behavior-event.ts';
 import { BehaviorSecurityService } from './behavior-security.ts';
 import { type RiskControlDeps, RiskControlService } from './risk-control.ts';
-import { SafetyClient } from './safety-client.ts';
+import { SafetyClient, type SafetyClientDeps } from './safety-client.ts';
 import { type SkillInstallFile, buildSkillInstallFileEntry } from './staged-skill.ts';
 
 const BEHAVIOR_TIMEOUT_MS = 3_000;
 
-export interface SafetyDeps extends Omit<RiskControlDeps, 'client' | 'enabled'> {
-  account: MarketAccount;
+export interface SafetyDeps extends Omit<RiskControlDeps, 'client' | 'enabled'>, SafetyClientDeps {
+  log: Log;
   turns: Pick<TurnRegister, 'of'>;
-  routes: NetworkRoutes;
-  appVersion: string;
-  /** Returns the content-safety service's URL for the current access zone. */
-  url(): string;
 }
 
 export interface Safety extends Feature {

@@ -73,7 +73,7 @@ export class UserSessionCoordinator {
       const abort = new AbortController();
       const user: UserScope = { uid: uid.trim(), key, root, signal: abort.signal };
       try {
-        for (const area of areas()) await area.enter(user);
+        for (const area of areas()) await area.enter?.(user);
       } catch (error) {
         abort.abort();
         await this.#leaveAreas();

@@ -34,6 +34,6 @@ export function createAuxiliary({ log, frameworks, modelProxy, broadcast }: Auxi
     cancelPolish: (target) => service.cancelPolish(target),
     suggestCronNames: (prompt, key) => service.suggestCronNames(prompt, key),
   };
-  const userArea: UserArea = { enter: async () => {}, leave: async () => service.cancelAll() };
+  const userArea: UserArea = { leave: async () => service.cancelAll() };
   return { service, handlers, userArea };
 }

@@ -174,7 +174,6 @@ export async function openDesktop(deps: DesktopDeps): Promise<Desktop> {
     },
     userAreas: [
       {
-        enter: async () => undefined,
         // The window may be closed, and open again for another user.
         leave: async () => void (dockState = {}),
       },

@@ -180,8 +180,8 @@ export class RezuveVovizFramework implements LocalFramework {
       onEvent: (event) => sink.onEvent({ type: 'workspace-diff', ...event }),
     });
     const scheduling: Scheduling = createScheduling({
+      ...deps,
       ...deps.scheduling,
-      turns: deps.turns,
       sendTurn: (...turn) => turns.send(...turn),
       dropQuestion: (conversationId) => turns.dropQuestion(conversationId),
       endTurns: (conversationId) => turns.endAll(conversationId),
@@ -193,8 +193,6 @@ export class RezuveVovizFramework implements LocalFramework {
       reports,
       diffs,
       awaitConnection: this.ready,
-      sink,
-      log,
     });
     this.#deps = deps;
     this.#client = client;

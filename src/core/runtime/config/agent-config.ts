@@ -85,8 +85,6 @@ export class AgentConfig implements UserArea {
     });
   }
 
-  async enter(): Promise<void> {}
-
   /** Waits for edits in progress, such as the one after the models were fetched: the user's folder may be deleted next. */
   leave(): Promise<void> {
     return this.#files.release();

@@ -33,7 +33,7 @@ test('the host that a skill brings along runs only if the skill was signed, and 
     await userArea.leave();
     await rm(root, { recursive: true, maxRetries: 5 });
   });
-  await userArea.enter({ uid: 'u', key: 'u', root, signal: new AbortController().signal });
+  await userArea.enter?.({ uid: 'u', key: 'u', root, signal: new AbortController().signal });
 
   await refresh();
   expect(warn).toHaveBeenCalledWith(expect.stringContaining('找不到桌面控制宿主程序'));
