@@ -20,25 +20,22 @@ export interface BillingProxyDeps extends CloudAccess {
 
 /** Forwards the agent's round reports to the billing service. */
 export function createBillingProxy(deps: BillingProxyDeps): LocalServer {
-  const { token, pipePath, taskStatus, onRoundCost, log, ...access } = deps;
   return new LocalServer({
+    ...deps,
     tag: '[billing-proxy]',
     name: '计费上报代理',
     internalError: '计费代理内部错误',
     listenError: '监听失败',
-    pipePath,
-    token,
-    log,
     async handle(request, response) {
-      const url = new URL(taskStatus());
+      const url = new URL(deps.taskStatus());
       const body = await buffer(request);
       // Disable compression, because the response is also parsed here.
       const headers = { 'accept-encoding': 'identity' };
-      const reply = await requestCloud(request, response, { ...access, url, body, headers });
+      const reply = await requestCloud(request, response, { ...deps, url, body, headers });
       const replyBody = await buffer(reply);
       response.writeHead(reply.statusCode ?? 502, endToEndHeaders(reply.headers)).end(replyBody);
       const cost = extractProxiedRoundCost(body.toString(), replyBody.toString(), request.headers);
-      if (cost) onRoundCost?.(cost);
+      if (cost) deps.onRoundCost?.(cost);
     },
   });
 }

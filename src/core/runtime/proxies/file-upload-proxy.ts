@@ -12,18 +12,15 @@ export interface FileUploadProxyDeps extends CloudAccess {
 
 /** Streams the gateway's file uploads to the cloud without buffering them. */
 export function createFileUploadProxy(deps: FileUploadProxyDeps): LocalServer {
-  const { token, pipePath, uploadBase, log, ...access } = deps;
   return new LocalServer({
+    ...deps,
     tag: '[upload-proxy]',
     name: '文件上传代理',
     internalError: '上传代理内部错误',
     listenError: '管道监听失败',
-    pipePath,
-    token,
-    log,
     async handle(request, response) {
-      const url = upstreamUrl(uploadBase(), request.url ?? '/');
-      await relayResponse(await requestCloud(request, response, { ...access, url, body: request }), response);
+      const url = upstreamUrl(deps.uploadBase(), request.url ?? '/');
+      await relayResponse(await requestCloud(request, response, { ...deps, url, body: request }), response);
     },
   });
 }

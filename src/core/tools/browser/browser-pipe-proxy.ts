@@ -40,15 +40,12 @@ export interface BrowserPipeProxyOptions extends ToolListeners {
 /** The server through which skills operate the browser tabs of their conversation. */
 export class BrowserPipeProxy extends ToolServer {
   constructor(options: BrowserPipeProxyOptions) {
-    const { logger, pipePath, tcp, port, configProvider } = options;
     super({
+      ...options,
       tag: TAG,
       name: '浏览器代理',
-      log: logger,
-      pipePath,
-      tcp,
-      port,
-      token: () => configProvider()?.skillToken,
+      log: options.logger,
+      token: () => options.configProvider()?.skillToken,
       errors: {
         notReady: ['BROWSER_PROXY_NOT_READY', '浏览器代理未就绪，请稍后重试'],
         badToken: ['BROWSER_TOKEN_INVALID', '浏览器代理鉴权失败'],

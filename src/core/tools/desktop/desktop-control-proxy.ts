@@ -34,13 +34,10 @@ export class DesktopControlProxy extends ToolServer {
   readonly #acceptedAt = new Map<string, number>();
 
   constructor(deps: DesktopControlProxyDeps) {
-    const { pipePath, tcp, port, logger } = deps;
     super({
+      ...deps,
       tag: '[desktop-control-proxy]',
-      pipePath,
-      tcp,
-      port,
-      log: logger,
+      log: deps.logger,
       timeoutMs: TIMEOUT_MS,
       token: () => deps.configProvider()?.token,
       mismatchText: '令牌不匹配',

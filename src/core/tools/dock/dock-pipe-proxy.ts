@@ -67,13 +67,10 @@ export class DockPipeProxy extends ToolServer {
   #report: DockRegistryReport | undefined;
 
   constructor(options: DockPipeProxyOptions) {
-    const { pipePath, tcp, port, logger } = options;
     super({
+      ...options,
       tag: TAG,
-      pipePath,
-      tcp,
-      port,
-      log: logger,
+      log: options.logger,
       token: () => options.configProvider()?.skillToken,
       errors: {
         notReady: [PROXY_UNAVAILABLE, '工作台代理未就绪，请稍后重试'],
