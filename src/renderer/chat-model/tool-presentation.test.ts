@@ -1,4 +1,5 @@
 import { expect, test } from 'vitest';
+import type { ChatMessage } from '#shared/chat/chat';
 import { classifyTool, filesOfSteps, formatToolPreview, getToolPresentation } from './tool-presentation.ts';
 
 test.each([
@@ -62,12 +63,19 @@ test('the files of steps are those that were read or written, in their order', (
     { type: 'tool_result', toolCallId: 'wrong', toolOutput: 'ENOENT', isError: true } as const,
     step('read_file', { path: 'lib/a.ts' }),
   ];
-  const messages = [{ id: 'a', conversationId: 'c', role: 'assistant', blocks, createdAt: 0 } as const];
+  const message = { conversationId: 'c', createdAt: 0 };
+  // Some models number their calls anew in each turn.
+  const next = [{ ...step('read_file', { path: 'c.ts' }), toolCallId: 'wrong' }];
+  const messages: ChatMessage[] = [
+    { ...message, id: 'a', role: 'assistant', blocks },
+    { ...message, id: 'q', role: 'user', blocks: [] },
+    { ...message, id: 'b', role: 'assistant', blocks: next },
+  ];
   const latest = [
     { name: 'write_file', input: { path: 'b.ts' } },
     { name: 'read_file', input: { path: 'none.ts' }, isError: true as const },
   ];
-  expect(filesOfSteps(messages, latest)).toEqual(['app/a/page.tsx', 'lib/a.ts', 'b.ts']);
+  expect(filesOfSteps(messages, latest)).toEqual(['app/a/page.tsx', 'lib/a.ts', 'c.ts', 'b.ts']);
 });
 
 test('previews are bounded', () => {

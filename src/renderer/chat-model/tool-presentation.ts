@@ -2,6 +2,7 @@ import type { ChatMessage } from '#shared/chat/chat';
 import { type Fields, isFields, textOf } from '#shared/lib/fields';
 import type { ChatRunTool } from './run.ts';
 import { isAskUserToolName, normalizeToolName, turnTools } from './turn-tools.ts';
+import { groupConversationTurns } from './turns.ts';
 
 export type ToolKind =
   | 'command'
@@ -171,7 +172,7 @@ export function filesOfSteps(
   messages: readonly ChatMessage[],
   latest: readonly Pick<ChatRunTool, 'name' | 'input' | 'isError'>[] = [],
 ): string[] {
-  return [...turnTools({ responses: messages }), ...latest].flatMap((tool) => {
+  return [...groupConversationTurns(messages).flatMap(turnTools), ...latest].flatMap((tool) => {
     const { kind, primary } = getToolPresentation(tool);
     // The agent may try paths where there is no file before it finds the right one.
     if (tool.isError || !['file-read', 'file-create', 'file-edit'].includes(kind)) return [];

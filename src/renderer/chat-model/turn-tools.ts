@@ -1,4 +1,4 @@
-import type { BlockOf, ChatBlock, ChatMessage, TimelineSegment, TodoItem, TurnTimelineEntry } from '#shared/chat/chat';
+import type { BlockOf, ChatBlock, TimelineSegment, TodoItem, TurnTimelineEntry } from '#shared/chat/chat';
 import { TODO_TOOL, todosOfCall } from '#shared/chat/todo-list';
 import { fieldsOf } from '#shared/lib/fields';
 import { parseJson } from '#shared/lib/json';
@@ -8,10 +8,6 @@ import type { ChatTurn } from './turns.ts';
 
 export const UNKNOWN_TOOL = '未知工具';
 
-interface Answers {
-  responses: readonly ChatMessage[];
-}
-
 interface PlacedBlock {
   block: ChatBlock;
   /** Position within the whole turn, used to derive a stable id for calls that have none. */
@@ -19,7 +15,7 @@ interface PlacedBlock {
   at: number;
 }
 
-function placedBlocks(turn: Answers): PlacedBlock[] {
+function placedBlocks(turn: ChatTurn): PlacedBlock[] {
   let index = 0;
   return turn.responses.flatMap(({ blocks, createdAt }) =>
     blocks.map((block) => ({ block, index: ++index, at: createdAt })),
@@ -30,8 +26,8 @@ function blockToolId(block: BlockOf<'tool_use' | 'tool_result'>, index: number):
   return block.toolCallId || `${block.toolName || 'tool'}-${index}`;
 }
 
-/** Collects the tool calls of messages, such as those of a turn. */
-export function turnTools(turn: Answers): ChatRunTool[] {
+/** Collects a turn's tool calls from its messages. In another turn, the same id can belong to another call. */
+export function turnTools(turn: ChatTurn): ChatRunTool[] {
   const tools = new Map<string, ChatRunTool>();
   for (const { block, index, at } of placedBlocks(turn)) {
     if (block.type === 'tool_use') {
