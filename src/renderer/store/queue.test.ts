@@ -64,8 +64,11 @@ it('sends no entry while the user is asked whether it is deleted, and goes on wi
   await settled();
   expect(sent()).toEqual(['一', '三']);
   expect(waiting()).toEqual(['二']);
-  resume();
   core.lastTurn(id).emit({ type: 'done' });
+  await settled();
+  expect(sent()).toEqual(['一', '三']);
+  // The user has kept it.
+  resume();
   await settled();
   expect(sent()).toEqual(['一', '三', '二']);
 });

@@ -40,7 +40,7 @@ export interface QueueSlice {
   sendQueuedEntryNow(conversationId: string, entryId: string): void;
   /** Call it before the user stops the conversation. What they write next goes before what is waiting. */
   holdQueuedSends(conversationId: string): void;
-  /** The entry isn't sent by itself until the returned function is called. */
+  /** The entry isn't sent by itself until the returned function is called, which also sends it if it was due meanwhile. */
   suspendQueuedSend(conversationId: string, entryId: string): () => void;
   /** Puts the question that was being sent back into the queue, because the agent doesn't have it. */
   returnSendingEntry(conversationId: string, position?: number): void;
@@ -251,8 +251,14 @@ export function createQueueSlice(context: StoreContext): QueueSlice {
           conversationId,
           queueOf(conversationId).map((entry) => (entry.id === entryId ? { ...entry, hold } : entry)),
         );
+      const wasAtWork = isRunActive(get().runs[conversationId]);
       setHold('stopped');
-      return () => setHold(former);
+      return () => {
+        if (!queueOf(conversationId).some(({ id }) => id === entryId)) return;
+        setHold(former);
+        const run = get().runs[conversationId];
+        if (wasAtWork && !isRunActive(run)) sendWaiting(conversationId, run, run?.status as TerminalRunStatus);
+      };
     },
     returnSendingEntry(conversationId, position = 0) {
       const sending = get().sendingEntries[conversationId];
