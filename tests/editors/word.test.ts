@@ -506,7 +506,14 @@ test('a file that changed on disk gives a conflict, which the user settles', asy
   expect([textOf(await onDisk('冲突.docx')), textOf(await onDisk('冲突 (1).docx.bak'))]).toEqual(['我的1', '别人的']);
 
   await append('我的1', '2');
+  // A click that was meant for the editor's buttons, in whose place the question appears.
+  const clicked = page.evaluate(async () => {
+    const find = () => [...document.querySelectorAll('button')].find(({ textContent }) => textContent === '覆盖保存');
+    while (!find()) await new Promise(requestAnimationFrame);
+    find()!.click();
+  });
   await files.write('冲突.docx', theirs);
+  await clicked;
   await wordPane(page).getByText('文件已有新版本，你有未保存的修改').waitFor();
   const givingUp = page.getByRole('dialog', { name: '放弃修改？' });
   await paneButton('放弃修改并重新加载').click();

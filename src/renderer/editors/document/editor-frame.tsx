@@ -18,6 +18,7 @@ import { UnreadableFile, openNearestFolder } from '../../previews/unreadable-fil
 import { UnsavedElsewhere } from '../../previews/unsaved-elsewhere.tsx';
 import { holdUnsavedTab } from '../../store/unsaved-tabs.ts';
 import { Button } from '../../ui/button.tsx';
+import { useClickGuard } from '../../ui/click-guard.ts';
 import { ConfirmModal } from '../../ui/confirm-modal.tsx';
 import type { EditorTab } from './use-editor-document.ts';
 import styles from './editor-frame.module.css';
@@ -133,6 +134,8 @@ function ReadOnlyFile({ tab: { source, active, state, document } }: Pick<EditorF
 
 function SaveProblem({ tab: { path, state, document }, onSave }: Pick<EditorFrameProps, 'tab' | 'onSave'>) {
   const [isGivingUp, setGivingUp] = useState(false);
+  // The buttons appear where those of the editor were.
+  const isGuarded = useClickGuard(String(state.conflict));
   if (!state.error && !state.conflict) {
     return (
       <div className={styles.problem} role="alert">
@@ -156,7 +159,7 @@ function SaveProblem({ tab: { path, state, document }, onSave }: Pick<EditorFram
           <Button
             small
             title={state.isGone ? undefined : '磁盘上的版本会保留为 .bak 文件'}
-            disabled={state.saving}
+            disabled={state.saving || isGuarded}
             onMouseDown={keepFocus}
             onClick={() => document.overwriteWith(onSave)}
           >
