@@ -51,7 +51,13 @@ export function findCellGaps(pieces: readonly TextPiece[]): Map<TextPiece, strin
     return (Math.max(...gaps.map(startOf)) + Math.min(...gaps.map(endOf))) / 2;
   });
   const tabsOf = (gap: TextPiece) => columnEnds.filter((end) => end > startOf(gap) && end < endOf(gap)).length;
+  const others = lines.filter(({ length }) => length < most).flat();
+  // Justified text has wide blanks too, but anywhere.
+  const isTable = others.filter((gap) => tabsOf(gap) > 0).length > others.length / 2;
   return new Map(
-    lines.flatMap((line) => line.map((gap) => [gap, '\t'.repeat(line.length === most ? 1 : tabsOf(gap))] as const)),
+    lines.flatMap((line) => {
+      if (line.length === most) return line.map((gap) => [gap, '\t'] as const);
+      return isTable ? line.map((gap) => [gap, '\t'.repeat(tabsOf(gap))] as const) : [];
+    }),
   );
 }
