@@ -64,7 +64,7 @@ const PAGES: Record<string, string> = {
       opening.onsuccess = () => post('written');
     };`,
   '/portal': `document.write('<iframe src="http://${OFFICE}:' + location.port + '/sign-in"></iframe>')`,
-  '/sign-in': "localStorage.setItem('token', '甲')",
+  '/sign-in': "localStorage.setItem('seen', localStorage.getItem('token')); localStorage.setItem('token', '甲')",
   '/read': `indexedDB.open('accounts').onsuccess = ({ target: { result: database } }) => {
       const report = (user) => post([localStorage.getItem('draft'), document.cookie, user?.since.getTime(), user?.tags].join());
       if (database.version === 1) report();
@@ -344,11 +344,18 @@ test('site data persists per partition until it is cleared', { timeout: 240_000 
 });
 
 test('what a frame of another host of the company stores persists, too', async () => {
-  const page = await visit('/text', 'framed');
   const { port } = new URL(origin);
-  page.command({ type: 'navigate', url: `http://${PORTAL}:${port}/portal` });
-  await expect.poll(() => saved.get('framed')?.origins).toEqual({ [`http://${OFFICE}:${port}`]: { token: '甲' } });
-  page.close();
+  const office = `http://${OFFICE}:${port}`;
+  const signIn = async (name: string, seen: string) => {
+    const page = await visit('/text', name);
+    page.command({ type: 'navigate', url: `http://${PORTAL}:${port}/portal` });
+    await expect.poll(() => saved.get(name)?.origins[office]).toEqual({ seen, token: '甲' });
+    page.close();
+  };
+  await signIn('framed', 'null');
+  // As after a restart.
+  saved.set('later', { ...saved.get('framed')!, origins: { [office]: { token: '甲' } } });
+  await signIn('later', '甲');
 });
 
 test.runIf(process.platform === 'linux')('a browser that is stuck is ended when its page closes', async () => {
