@@ -41,6 +41,17 @@ test('a missing prerequisite is asked for once, and a warning does not stop the 
   expect(shared().states.a?.bound).toBe(true);
 });
 
+test('a prompt does not take the place of the one into which the user is typing', async () => {
+  const { actions, page } = await setUp({ credentialInput: { label: '' } });
+  actions.setPathRequest('b');
+  await actions.connect('a');
+  expect(page()).toMatchObject({ credentialRequest: undefined, pathRequest: 'b' });
+  actions.setPathRequest(undefined);
+  expect(page()).toMatchObject({ credentialRequest: 'a', pathRequest: undefined });
+  actions.setCredentialRequest(undefined);
+  expect(page().credentialRequest).toBeUndefined();
+});
+
 test('a connect that outlives its user changes nothing, and sends no credential', async () => {
   const { core, userSwitch, actions, shared, showToast } = await setUp();
   core.install.mockImplementation(async () => {

@@ -27,6 +27,8 @@ interface WorkingSet {
   pathRequest: string | undefined;
 }
 
+type PromptRequest = Partial<Pick<WorkingSet, 'credentialRequest' | 'pathRequest'>>;
+
 /** Awaits a request, and throws if the user has changed meanwhile. */
 type Current = <T>(request: Promise<T>) => Promise<T>;
 
@@ -57,8 +59,16 @@ export function createConnectorFlows({ connectors, store, showToast }: FlowDeps)
     shared().updateStates((states) => (state ? { ...states, [id]: state } : without(states, id)));
   const nameOf = (id: string) => shared().definitions.find((definition) => definition.id === id)?.name ?? id;
   let isPageOpen = true;
-  const setCredentialRequest = (id: string | undefined) => workingSet.setState({ credentialRequest: id });
-  const setPathRequest = (id: string | undefined) => workingSet.setState({ pathRequest: id });
+  /** These follow the open prompt. In its place, they would get the secret that the user is typing there. */
+  const nextRequests: PromptRequest[] = [];
+  function setRequest(request: PromptRequest): void {
+    const { credentialRequest, pathRequest } = workingSet.getState();
+    const isOpening = Boolean(request.credentialRequest ?? request.pathRequest);
+    if (isOpening && (credentialRequest ?? pathRequest)) nextRequests.push(request);
+    else workingSet.setState(isOpening ? request : { ...request, ...nextRequests.shift() });
+  }
+  const setCredentialRequest = (id: string | undefined) => setRequest({ credentialRequest: id });
+  const setPathRequest = (id: string | undefined) => setRequest({ pathRequest: id });
   const cancelUnbindConfirm = (id: string) => put('confirmingUnbind', id, false);
 
   /** Resolves to whether `work` succeeded. */
@@ -212,5 +222,9 @@ export function createConnectorFlows({ connectors, store, showToast }: FlowDeps)
     isPageOpen = true;
     return () => void (isPageOpen = false);
   }
-  return { workingSet, actions, openPage, reset: () => workingSet.setState(IDLE) };
+  function reset(): void {
+    nextRequests.length = 0;
+    workingSet.setState(IDLE);
+  }
+  return { workingSet, actions, openPage, reset };
 }
