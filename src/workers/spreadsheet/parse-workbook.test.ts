@@ -122,6 +122,18 @@ test('what depends on a pivot table, the name of the file or the looks of a cell
   expect(texts).toEqual(formulas.map((formula) => `=${formula}`));
 });
 
+test('the results of a data table are shown unless a script has changed the file', async () => {
+  const first = '<c><f t="dataTable" ref="B1:B2" dt2D="0" dtr="0" r1="A1"/><v>102</v></c>';
+  const rows = [
+    [0.05, first],
+    ['=100*(1+A1)', 103],
+    ['=SUM(B1:B2)', '=A2*2'],
+  ];
+  expect((await parse([{ rows }])).texts).toEqual(['0.05', '102', '105', '103', '205', '210']);
+  const { texts } = await parse([{ rows }], { head: '<calcPr fullCalcOnLoad="1"/>' });
+  expect(texts).toEqual(['0.05', '=TABLE(,A1)', '105', '=TABLE(,A1)', '=SUM(B1:B2)', '210']);
+});
+
 test('a workbook without formulas from an earlier Excel keeps the charts whose cells cannot be found', async () => {
   const series = '<c:ser><c:val><c:f>[0]!最近</c:f><c:pt idx="0"><c:v>7</c:v></c:pt></c:val></c:ser>';
   const sheets = [{ rows: [[7]], charts: [chartOf('barChart', '', series)] }];

@@ -28,7 +28,7 @@ export async function parseSpreadsheetWorkbook(
   const archive = openOfficeArchive(bytes);
   const { tabs, activeTab } = resolveWorkbookSheets(archive);
   if (!tabs.length) throw new Error('The workbook contains no worksheets');
-  const workbook = loadWorkbook(archive);
+  const workbook = loadWorkbook(archive, false);
   const palette = parseThemePalette(workbook);
   const registry = new StyleRegistry(palette);
   const outdated = findOutdatedSheets(archive, workbook);

@@ -2,7 +2,7 @@
 import { isXmlFalse, isXmlTrue } from '../../files/xml-stream.ts';
 import { decodeXmlText, escapeText } from '../../files/xml-text.ts';
 import type { TextRange } from '../../lib/raised-text.ts';
-import { MAX_COLUMNS, MAX_ROWS, columnLabel, decodeCellAddress } from '../address.ts';
+import { type CellRange, MAX_COLUMNS, MAX_ROWS, columnLabel, decodeCellAddress, matchCellRange } from '../address.ts';
 import { utcToSerial } from '../dates.ts';
 import { shiftFormula } from '../formulas/shift-formula.ts';
 import type { CellValue, WorkbookCell, WorksheetRow } from '../model.ts';
@@ -21,10 +21,18 @@ export interface CellSource {
   formats: readonly CellFormat[];
   date1904: boolean;
   needsCalculation: boolean;
+  /** Whether to take the cells of data tables for formulas, as their results may be old, too. */
+  hasOldDataTables?: boolean;
 }
 
 /** A formula that other cells share, and the cell that holds its text. By its index in the file. */
 type SharedFormulas = Map<string | undefined, { text: string; row: number; column: number }>;
+
+/** Lists the results of a formula for several inputs. Only its first cell says so in the file. */
+interface DataTable extends CellRange {
+  /** As spreadsheet programs show it. */
+  formula: string;
+}
 
 const attributeReader = (name: string) => {
   const pattern = new RegExp(`\\s${name}\\s*=\\s*["']([^"']*)`);
@@ -38,6 +46,9 @@ const hiddenOf = attributeReader('hidden');
 const sharedIndexOf = attributeReader('si');
 const rangeOf = attributeReader('ref');
 const metadataOf = attributeReader('cm');
+const firstInputOf = attributeReader('r1');
+const secondInputOf = attributeReader('r2');
+const inRowOf = attributeReader('dtr');
 
 const FORMULA = /<f(\s[^<>]*?)?(?:\/>|>([^<]*))/;
 const VALUE = /<v(?:\s[^<>]*?)?(?:\/>|>([^<]*))/;
@@ -55,6 +66,7 @@ export function readSharedTexts(xml: string | undefined): CellText[] {
 export function readRows(xml: string, sheetName: string, source: CellSource): WorksheetRow[] {
   const rows: WorksheetRow[] = [];
   const shared: SharedFormulas = new Map();
+  const dataTables: DataTable[] = [];
   let row = 0;
   for (const rowXml of splitAtElements(xml, 'row')) {
     const [tag = '', ...pieces] = rowXml.split(/<c(?=[\s/>])/);
@@ -70,7 +82,9 @@ export function readRows(xml: string, sheetName: string, source: CellSource): Wo
       if (column > MAX_COLUMNS) throw new Error(`Invalid spreadsheet column: ${column}`);
       const format = Number(formatOf(cellTag) ?? 0);
       const { style, numberFormat } = source.formats[format] ?? DEFAULT_FORMAT;
-      const { text: formula, arrayRange } = readFormula(cellXml, shared, row, column);
+      const { text, arrayRange } = readFormula(cellXml, shared, row, column);
+      if (source.hasOldDataTables && cellXml.includes('dataTable')) dataTables.push(...readDataTable(cellXml));
+      const formula = text ?? dataTables.find((table) => isWithin(table, row, column))?.formula;
       const content = readValue(cellXml, typeOf(cellTag), source);
       const hasRaised = typeof content === 'object' && 'raised' in content;
       const value = hasRaised ? content.text : content;
@@ -146,6 +160,18 @@ function readFormula(
   const first = shared.get(index);
   return { text: first && shiftFormula(first.text, row - first.row, column - first.column) };
 }
+
+function readDataTable(cell: string): DataTable[] {
+  const attributes = FORMULA.exec(cell)?.[1] ?? '';
+  const range = typeOf(attributes) === 'dataTable' && matchCellRange(rangeOf(attributes) ?? '');
+  if (!range) return [];
+  const [first, second = ''] = [firstInputOf(attributes), secondInputOf(attributes)];
+  const isRow = isXmlTrue(inRowOf(attributes)) || second;
+  return [{ ...range, formula: isRow ? `TABLE(${first},${second})` : `TABLE(,${first})` }];
+}
+
+const isWithin = ({ top, left, bottom, right }: CellRange, row: number, column: number) =>
+  row >= top && row <= bottom && column >= left && column <= right;
 
 function readValue(cell: string, type: string | undefined, source: CellSource): CellValue | CellText {
   if (type === 'inlineStr') return readText(cell) || undefined;
