@@ -131,6 +131,38 @@ test.each([
   expect(await evaluate({ rows: [[`=${formula}`]] }, { rows: SALES })).toBe(expected);
 });
 
+test.each([
+  ['SUMPRODUCT(SUMIF(INDIRECT(ROW(1:2)&"月!A:A"),"甲",INDIRECT(ROW(1:2)&"月!B:B")))', 63],
+  ['SUM(SUMIF(INDIRECT({"1月","2月"}&"!A1:A2"),{"甲";"乙"},INDIRECT({"1月","2月"}&"!B1:B2")))', 65],
+  ['SUMPRODUCT(N(INDIRECT({"1月","2月"}&"!B1")))', 21],
+  ['SUM(INDIRECT({"1月","2月"}&"!B1:B2"))', '#VALUE!'],
+  ["SUM(SUBTOTAL(9,OFFSET('1月'!B1,{0,1},0)))", 3],
+  ['SUM(SUMIF(OFFSET(\'1月\'!B1:B2,0,{0,1}),">0"))', 63],
+  ['INDIRECT("Q1!a1")', 8],
+  ['SUMIF(INDIRECT("9月!A:A"),"甲")', '#REF!'],
+  ['SUMPRODUCT(SUMIF(INDIRECT({"1月","9月"}&"!A:A"),"甲"))', '#REF!'],
+  ['IFERROR(INDIRECT("9月!A1"),"无")', '无'],
+])('%s gives %s, from several sheets', async (formula, expected) => {
+  const months = [
+    {
+      name: '1月',
+      rows: [
+        ['甲', 1, 20],
+        ['乙', 2, 40],
+      ],
+    },
+    {
+      name: '2月',
+      rows: [
+        ['甲', 20],
+        ['甲', 42],
+      ],
+    },
+    { name: 'q1', rows: [[8]] },
+  ];
+  expect(await evaluate({ rows: [[`=${formula}`]] }, ...months)).toBe(expected);
+});
+
 test('the name of a sheet may have marks on its letters', async () => {
   expect(await evaluate({ rows: [['=ข้อมูล!A1']] }, { name: 'ข้อมูล', rows: [[5]] })).toBe(5);
 });

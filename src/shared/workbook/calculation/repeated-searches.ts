@@ -203,7 +203,7 @@ function isWithin(value: number, operator: string, limit: NumberValueObject): bo
   return operator.startsWith(distance > 0 ? '>' : '<');
 }
 
-const listOf = (rows: BaseValueObject[][]) =>
+export const listOf = (rows: BaseValueObject[][]) =>
   ArrayValueObject.create({
     calculateValueList: rows,
     rowCount: rows.length,

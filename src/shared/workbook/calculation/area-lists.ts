@@ -1,0 +1,126 @@
+import type { Injector } from '@univerjs/core';
+import {
+  type ArrayValueObject,
+  BaseReferenceObject,
+  type BaseValueObject,
+  ErrorType,
+  ErrorValueObject,
+  type FunctionVariantType,
+  IFormulaCurrentConfigService,
+  IFunctionService,
+} from '@univerjs/engine-formula';
+import { type Calculate, isSingle, wrapFunctions } from './repair-functions.ts';
+import { listOf } from './repeated-searches.ts';
+
+type Area = BaseReferenceObject | ErrorValueObject;
+
+/** What `OFFSET(A1,{1;2},0)` and `INDIRECT({"一月","二月"}&"!A:A")` return. The grid has its own class for the former. */
+class AreaList extends BaseReferenceObject {
+  constructor(readonly areas: Area[][]) {
+    super('');
+  }
+
+  getAreas() {
+    return this.areas;
+  }
+
+  override isMultiArea() {
+    return true;
+  }
+
+  override toUnitRanges() {
+    return this.areas.flat().flatMap((area) => (area instanceof BaseReferenceObject ? area.toUnitRanges() : []));
+  }
+
+  /** Other programs don't add up such a list without a function that takes each area by itself. */
+  override toArrayValueObject() {
+    return listOf(this.areas.map((row) => row.map(() => ErrorValueObject.create(ErrorType.VALUE))));
+  }
+
+  firstCells() {
+    return listOf(this.areas.map((row) => row.map((area) => ('getFirstCell' in area ? area.getFirstCell() : area))));
+  }
+}
+
+/** The engine tells a reference where to find the workbook only after the function has returned it. */
+const CONTEXT = [
+  'setForcedSheetId',
+  'setUnitData',
+  'setArrayFormulaCellData',
+  'setArrayFormulaRange',
+  'setRuntimeData',
+  'setCalculationCache',
+  'setRuntimeArrayFormulaCellData',
+  'setRuntimeArrayFormulaRange',
+  'setRuntimeFeatureCellData',
+] as const;
+for (const name of CONTEXT) {
+  AreaList.prototype[name] = function passOn(this: AreaList, context: never) {
+    for (const area of this.areas.flat()) if (area instanceof BaseReferenceObject) area[name](context);
+  };
+}
+
+/** These return a list with a result for each area. */
+const TAKES_AREAS = 'AVERAGEIF AVERAGEIFS COUNTBLANK COUNTIF COUNTIFS MAXIFS MINIFS SUBTOTAL SUMIF SUMIFS';
+
+const itemsOf = (list: FunctionVariantType) => (list as ArrayValueObject).getArrayValue() as BaseValueObject[][];
+
+/**
+ * `SUMPRODUCT(SUMIF(INDIRECT({"一月","二月"}&"!A:A"),"x",INDIRECT({"一月","二月"}&"!B:B")))` adds up several sheets, and
+ * `SUBTOTAL(3,OFFSET(A1,ROW(1:9),0))` tells for each row whether a filter has hidden it. The grid would give an error for
+ * the first, and forget the filter for the second.
+ */
+export function computeAreaLists(services: Injector): void {
+  const functions = services.get(IFunctionService);
+  const config = services.get(IFormulaCurrentConfigService);
+
+  // The grid would take the cells of a missing sheet for blank ones, and needs the name in its own letters.
+  const findSheet = (found: FunctionVariantType) => {
+    const sheet = found instanceof BaseReferenceObject && found.getForcedSheetName();
+    if (!sheet) return found as Area;
+    const names = Object.keys(config.getSheetNameMap()[found.getUnitId()] ?? {});
+    const known = names.find((name) => name.toLowerCase() === sheet.toLowerCase());
+    if (known === undefined) return ErrorValueObject.create(ErrorType.REF);
+    found.setForcedSheetName(known);
+    return found;
+  };
+  wrapFunctions(functions, 'INDIRECT', (calculate) => (text, ...style) => {
+    const find = (item: BaseValueObject) => findSheet(calculate(item, ...style) as FunctionVariantType);
+    if (!text!.isArray() || isSingle(text!)) return find(text!);
+    return new AreaList(itemsOf(text!).map((row) => row.map(find)));
+  });
+  for (const name of ['N', 'T']) functions.getExecutor(name)!.needsReferenceObject = true;
+  wrapFunctions(functions, 'N T', (calculate) => (given) => {
+    const value = given as FunctionVariantType;
+    if (value instanceof AreaList) return calculate(value.firstCells());
+    return calculate(value instanceof BaseReferenceObject ? value.toArrayValueObject() : value);
+  });
+
+  const areasOf = (value: FunctionVariantType) =>
+    value instanceof BaseReferenceObject && value.isMultiArea() ? (value as AreaList).getAreas() : undefined;
+  const followFilter = (area: BaseReferenceObject) => {
+    const { startRow, endRow } = area.getRangePosition();
+    area.setFilteredOutRows(config.getFilteredOutRows(area.getUnitId(), area.getSheetId(), startRow, endRow));
+  };
+  const forEachArea =
+    (calculate: Calculate): Calculate =>
+    (...values) => {
+      if (!values.some(areasOf)) return calculate(...values);
+      const lists = values.map((value) => areasOf(value) ?? (value.isArray() ? itemsOf(value) : [[value]]));
+      const computeAt = (y: number, x: number) => {
+        const items = lists.map((list) => {
+          const row = list.length === 1 ? list[0]! : list[y];
+          return (row?.length === 1 ? row[0] : row?.[x]) ?? ErrorValueObject.create(ErrorType.NA);
+        });
+        for (const item of items) if (item instanceof BaseReferenceObject) followFilter(item);
+        const result = items.find((item) => item.isError()) ?? calculate(...(items as BaseValueObject[]));
+        return (result.isArray() ? ErrorValueObject.create(ErrorType.VALUE) : result) as BaseValueObject;
+      };
+      const rowCount = Math.max(...lists.map((list) => list.length));
+      const columnCount = Math.max(...lists.map((list) => list[0]!.length));
+      return listOf(
+        Array.from({ length: rowCount }, (_, y) => Array.from({ length: columnCount }, (__, x) => computeAt(y, x))),
+      );
+    };
+  wrapFunctions(functions, TAKES_AREAS, forEachArea);
+}
