@@ -192,6 +192,7 @@ export function repairFunctions(services: Injector): void {
   wrap('DEVSQ GEOMEAN HARMEAN KURT NPV SKEW SKEW.P TRIMMEAN', withoutTexts);
   wrap('YEARFRAC', withActualYears);
   wrap('DB', withLastMonths);
+  wrap('CODE', withChineseCodes);
   wrap('AVERAGEA MAXA MINA STDEVA STDEVPA VARA VARPA', withTextsAsZeros);
   measureWithoutReading(functions.getExecutor('COUNTBLANK')!);
   wrap('COUNTBLANK COUNTIF COUNTIFS', withUnusedCells);
@@ -448,6 +449,23 @@ const withLastMonths =
     const rest = Number(before.getValue()) * (1 - rate) * (1 - Math.floor(month) / 12);
     return before.isError() ? before : NumberValueObject.create(rest);
   };
+
+let chineseCodes: Map<string, number> | undefined;
+function listChineseCodes(): Map<string, number> {
+  const decoder = new TextDecoder('gbk');
+  const codes = Array.from({ length: 0xfeff - 0x8140 }, (_, index) => 0x8140 + index);
+  return new Map(codes.map((code) => [decoder.decode(Uint8Array.of(code >> 8, code & 0xff)), code]));
+}
+
+/** The usual formulas for the first letter of a name's pinyin compare the character's code in Chinese Windows. */
+const withChineseCodes = (calculate: Calculate): Calculate => {
+  const read = (item: BaseValueObject) => {
+    const [character = ''] = String(item.getValue() ?? '');
+    const code = character > '\x7f' && (chineseCodes ??= listChineseCodes()).get(character);
+    return code ? NumberValueObject.create(code) : (calculate(item) as BaseValueObject);
+  };
+  return (text) => (text!.isArray() ? (text as ArrayValueObject).map(read) : read(text as BaseValueObject));
+};
 
 /** MAXA and MINA would count a blank cell as 0. A copy of another cell in its place changes neither result. */
 const withoutBlanks =
