@@ -192,13 +192,15 @@ test("what a page's button copies can be pasted elsewhere, and its question is a
     await expect.poll(() => page.evaluate(() => navigator.clipboard.readText())).toBe(text);
   }
 
-  for (const [key, answer] of [
-    ['Enter', 'true'],
+  for (const [keys, answer] of [
+    // The first Enter comes so soon that it may have been meant for the page.
+    ['Enter Tab Enter', 'false'],
+    ['Tab Tab Enter', 'true'],
     ['Escape', 'false'],
   ] as const) {
     await click('#ask');
     await browserPane(page).getByRole('alertdialog').waitFor();
-    await page.keyboard.press(key);
+    for (const key of keys.split(' ')) await page.keyboard.press(key);
     await expect.poll(() => valueOf('#ask')).toBe(answer);
   }
 });

@@ -1,5 +1,6 @@
 import { useLayoutEffect, useRef, useState } from 'react';
 import { Button } from '../../ui/button.tsx';
+import { focusWhole } from '../../ui/modal-shell.tsx';
 import { TextField } from '../../ui/text-field.tsx';
 import type { PageQuestion } from './page-state.ts';
 import styles from './browser-pane.module.css';
@@ -31,6 +32,8 @@ export function PageDialog({ dialog, onAnswer }: PageDialogProps) {
     // An Enter that is still held, such as in the address field, must not give up the user's text.
     const isDestructive = kind === 'beforeunload' || kind === 'resend';
     element.querySelector<HTMLElement>(isDestructive ? 'button' : 'input, button:last-of-type')?.focus();
+    // The next key may belong to a double press of the page's button, or to a text that the user is writing there.
+    if (kind === 'confirm') focusWhole(element.querySelector('[role="alertdialog"]'));
     return () => {
       if (element.contains(document.activeElement)) focused.focus({ preventScroll: true });
     };
@@ -44,7 +47,7 @@ export function PageDialog({ dialog, onAnswer }: PageDialogProps) {
       // A click beside the dialog must not take the focus from it.
       onMouseDown={(event) => event.target === event.currentTarget && event.preventDefault()}
     >
-      <div className={styles.dialog} role="alertdialog" aria-label="网页的提示">
+      <div className={styles.dialog} role="alertdialog" tabIndex={-1} aria-label="网页的提示">
         <strong>网页的提示</strong>
         <p>{describe(dialog)}</p>
         {kind === 'prompt' && (
