@@ -37,6 +37,19 @@ class AreaList extends BaseReferenceObject {
     return listOf(this.areas.map((row) => row.map(() => ErrorValueObject.create(ErrorType.VALUE))));
   }
 
+  /** What a cell shows whose formula returns such a list. It would otherwise be 0. */
+  override getFirstCell() {
+    return ErrorValueObject.create(ErrorType.VALUE);
+  }
+
+  override getCellByPosition() {
+    return this.getFirstCell();
+  }
+
+  override isCellBlank() {
+    return false;
+  }
+
   firstCells() {
     return listOf(this.areas.map((row) => row.map((area) => ('getFirstCell' in area ? area.getFirstCell() : area))));
   }

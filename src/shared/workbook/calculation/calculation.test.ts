@@ -138,6 +138,8 @@ test.each([
   ['SUM(SUMIF(INDIRECT({"1月","2月"}&"!A1:A2"),{"甲";"乙"},INDIRECT({"1月","2月"}&"!B1:B2")))', 65],
   ['SUMPRODUCT(N(INDIRECT({"1月","2月"}&"!B1")))', 21],
   ['SUM(INDIRECT({"1月","2月"}&"!B1:B2"))', '#VALUE!'],
+  ['INDIRECT({"1月","2月"}&"!B1")', '#VALUE!'],
+  ['IF(TRUE,INDIRECT({"1月","2月"}&"!B1"))', '#VALUE!'],
   ["SUM(SUBTOTAL(9,OFFSET('1月'!B1,{0,1},0)))", 3],
   ['SUM(SUMIF(OFFSET(\'1月\'!B1:B2,0,{0,1}),">0"))', 63],
   ['INDIRECT("Q1!a1")', 8],
