@@ -143,6 +143,7 @@ test('a summary is shown as plain text, cut between characters', () => {
   expect(previewRunSummary('**粗**\n `码`')).toBe('粗 码');
   const numbers = '今天 3~8℃，风力 4~5 级，毛利率 > 20%，见 sales_2026_01.xlsx';
   expect(previewRunSummary(numbers)).toBe(numbers);
+  expect(previewRunSummary(`[月报](https://example.com/?signature=${'a'.repeat(600)})已发出`)).toBe('月报已发出');
   expect([80, 81].map((count) => previewRunSummary('😀'.repeat(count)))).toEqual([
     '😀'.repeat(80),
     `${'😀'.repeat(80)}…`,

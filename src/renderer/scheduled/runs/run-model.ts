@@ -4,8 +4,8 @@ import { formatDay, twoDigits } from '#shared/lib/format-time';
 import { readableText } from '#shared/markdown/readable-text';
 
 const CRON_RUN_SUMMARY_MAX_CHARS = 80;
-/** A summary can be long. This much holds the preview with its marks and addresses. */
-const PREVIEW_SOURCE_CHARS = 500;
+/** A summary can be long. This much holds the preview with its marks and addresses, also signed ones. */
+const PREVIEW_SOURCE_CHARS = 2000;
 export const NO_SUMMARY = '暂无摘要';
 
 export function previewRunSummary(summary = ''): string {
