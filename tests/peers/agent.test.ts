@@ -110,8 +110,7 @@ test('tasks keep their history over a restart, and are renamed and deleted', asy
     await page.getByRole('menuitem', { name: item, exact: true }).click();
   };
   await choose('运行命令', '重命名');
-  await page.keyboard.press('Control+a');
-  await page.keyboard.insertText('试过的命令');
+  await page.getByRole('textbox', { name: '任务名称' }).fill('试过的命令');
   await page.keyboard.press('Enter');
   await taskRow('试过的命令').waitFor();
   await choose('慢慢说', '删除');
