@@ -81,11 +81,18 @@ test.each([
   expect(await tab.text('input[aria-label]')).toBe('1200');
 });
 
-test('what the user types goes on where they were in a frame of another site', async () => {
-  const editor = agent.page('<div contenteditable style="position: fixed; inset: 0"></div>');
-  const frame = `<iframe src="${editor.replace('127.0.0.1', 'localhost')}" style="position: fixed; inset: 100px 0 0"></iframe>`;
-  const tab = await agent.client.open(agent.page(`<input aria-label="金额">${frame}`));
-  const at = { x: 200, y: 110 };
+test('what the user types goes on where they were in a frame of another site, also beside one that is busy', async () => {
+  const frame = (host: string, html: string, inset = '0') => {
+    const address = agent.page(html).replace('127.0.0.1', `${host}.localhost`);
+    return `<iframe src="${address}" style="position: fixed; inset: ${inset}; border: 0"></iframe>`;
+  };
+  const editor = frame('editor', '<div contenteditable style="position: fixed; inset: 0"></div>');
+  const busy = '<script>onmessage = () => { for (const end = Date.now() + 5000; Date.now() < end;); }</script>';
+  const tab = await agent.client.open(
+    agent.page(`<input aria-label="金额" oninput="frames[0].postMessage('', '*')">
+      ${frame('advert', busy, '50px 0 auto')}${frame('office', editor, '250px 0 0')}`),
+  );
+  const at = { x: 200, y: 260 };
   // The first clicks may come before the frame is shown.
   const write = async () => {
     agent.user({ ...press, ...at });

@@ -1,5 +1,8 @@
-/** Runs in the page. Returns a function that gives the focus and the selection back to where they are now. */
-function keepFocus(): () => void {
+/**
+ * Runs in the page. Returns a function that gives the focus and the selection back to where they are now, and tells whether
+ * that is in a frame of another site, which has to do the same.
+ */
+function keepFocus(): () => boolean {
   const focused = () => {
     let found = document.activeElement as HTMLElement | null;
     for (;;) {
@@ -17,9 +20,11 @@ function keepFocus(): () => void {
     element?.focus({ preventScroll: true });
     // If that element is gone, the text must not go into another one.
     if (focused() !== element) focused()?.blur();
-    if (!range) return;
-    selection?.removeAllRanges();
-    selection?.addRange(range);
+    if (range) {
+      selection?.removeAllRanges();
+      selection?.addRange(range);
+    }
+    return focused()?.matches('iframe, frame') === true;
   };
 }
 

@@ -139,9 +139,13 @@ export class PageInput {
   /** The agent's clicks take the focus, but what the user types belongs where they were. */
   async #returnFocus(): Promise<void> {
     if (this.#hasUsersFocus) return;
+    const frames = this.#deps.foreignFrames();
+    const returnIn = (session: DevToolsSession) => session.send('Runtime.evaluate', { expression: RETURN_FOCUS });
     const run = async () => {
       // A frame can have the focus only after the page around it.
-      for (const session of this.#sessions) await session.send('Runtime.evaluate', { expression: RETURN_FOCUS });
+      const { result } = await returnIn(this.#deps.session);
+      // Not one after the other, because a page may have dozens of busy ones.
+      if (result.value === true) await Promise.all(frames.map(({ session }) => returnIn(session)));
     };
     await withTimeout(run(), STUCK_MS, () => undefined).catch(() => undefined);
   }
