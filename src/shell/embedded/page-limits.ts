@@ -117,7 +117,9 @@ export class PageLimits {
   async #change(author: Author, origin: string): Promise<void> {
     const { session, agentRequests } = this.#deps;
     if (this.isAgentsPage && (await agentRequests.areLimited())) {
-      // It also forgets the page that was left, which could otherwise come back and send something before it is noticed.
+      // This also forgets the page that was left, which could otherwise come back and send something before it is noticed.
+      // The browser keeps that page only once it has switched documents.
+      await readPresentUrl(session);
       await session.send('Network.clearBrowserCache');
       if (new URL(await readPresentUrl(session)).origin !== origin) return;
     }
