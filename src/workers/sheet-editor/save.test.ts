@@ -41,6 +41,12 @@ async function patch(source: Uint8Array, ...edits: Edit[]) {
   return partsOf(await patchWorkbook(source, findChanges(before, edited(before, edits))!));
 }
 
+test("a save doesn't mark the results as current if the file has a data table, which isn't computed", async () => {
+  const table = '<c r="B1"><f t="dataTable" ref="B1:B2" dt2D="0" dtr="0" r1="A1"/><v>102</v></c>';
+  const isCurrent = async (cell: string | number) => (await load(xlsxOf([{ rows: [[1, cell]] }]))).isCurrent;
+  expect([await isCurrent(102), await isCurrent(table)]).toEqual([true, false]);
+});
+
 describe('patching', () => {
   test.each<[GridCell, string]>([
     [{ v: 1.5 }, '<c r="A1"><v>1.5</v></c>'],

@@ -75,6 +75,7 @@ function readWorksheet(
     showGridLines: outline.showGridLines ?? true,
     autoFilter: outline.autoFilter,
     isFiltered: outline.isFiltered ?? false,
+    hasDataTable: cells.includes('dataTable'),
     merges: outline.merges,
     rows: new Map(rows.map((row) => [row.index, row])),
     columns: listColumns(outline.columns, styles),

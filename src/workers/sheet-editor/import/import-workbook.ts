@@ -95,7 +95,10 @@ export async function importXlsxToGridSheets(
       isComputed,
       // The grid's results of circular references aren't those of other programs then.
       isCurrent:
-        isComputed && !source.iterates && (!isFinished || unsolved.flat().every(({ value }) => value !== undefined)),
+        isComputed &&
+        !source.iterates &&
+        !source.worksheets.some(({ hasDataTable }) => hasDataTable) &&
+        (!isFinished || unsolved.flat().every(({ value }) => value !== undefined)),
       newResults,
       date1904: source.date1904,
       activeSheetId: shown.id,
