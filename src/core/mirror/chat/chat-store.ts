@@ -70,11 +70,15 @@ export class MobileChatStore {
   recordResponse(conversationId: string, taskId: string, text: string, append: boolean, final: boolean): void {
     if (!conversationId || !taskId || this.#forgotten.has(conversationId)) return;
     const isOwn = (each: LatestMessage) => each.sessionId === conversationId && each.taskId === taskId;
-    const piece = newMessage(conversationId, 'assistant', text);
-    this.#latest.note((messages) => {
-      const before = append ? (messages.find(isOwn)?.text ?? '') : '';
-      return [...messages.filter((each) => !isOwn(each)), { ...piece, text: before + text, taskId }];
-    }, STREAMING_SAVE_MS);
+    const running = this.#latest.state.find(isOwn);
+    const whole = append ? (running?.text ?? '') + text : text;
+    // A note for each of the thousands of pieces would cost more than sending them.
+    if (running && !final && Date.now() - running.createdAt < STREAMING_SAVE_MS) {
+      running.text = whole;
+      return;
+    }
+    const answer = { ...newMessage(conversationId, 'assistant', whole), taskId };
+    this.#latest.note((messages) => [...messages.filter((each) => !isOwn(each)), answer], STREAMING_SAVE_MS);
     if (final) this.#finish(isOwn);
   }
 
