@@ -1226,9 +1226,10 @@ test('a workbook without results is computed while it loads, and shown without t
   expect((await cellsOnDisk('算不完.xlsx'))('A2')?.value).toBe('完');
 }, 120_000);
 
-test("results for today aren't those of the day on which the file was saved", async () => {
-  const cells = ['<c><f>IF(TODAY()&gt;40000,2,1)</f><v>1</v></c>', '<c><f>A1*10</f><v>10</v></c>'];
-  await open('到期.xlsx', xlsxOf([{ rows: [cells] }]));
+test.each(['TODAY()', '今天'])("results for %s aren't those of the day on which the file was saved", async (today) => {
+  const cells = [`<c><f>IF(${today}&gt;40000,2,1)</f><v>1</v></c>`, '<c><f>A1*10</f><v>10</v></c>'];
+  const head = '<definedNames><definedName name="今天">TODAY()</definedName></definedNames>';
+  await open(`到期 ${today}.xlsx`, xlsxOf([{ rows: [cells] }], { head }));
   await editor.select('B1');
   await expect.poll(() => copiedText(page)).toMatch(/^20\s*$/);
   expect(await editor.state('未保存').count()).toBe(0);

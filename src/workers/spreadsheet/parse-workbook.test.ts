@@ -291,11 +291,15 @@ test("the sheet editor's results for another day are computed anew", async () =>
     'docProps/core.xml': '<dcterms:modified>2026-01-01T00:00:00Z</dcterms:modified>',
   };
   const series = '<c:ser><c:val><c:f>S1!A1</c:f><c:pt idx="0"><c:v>20</c:v></c:pt></c:val></c:ser>';
-  const sheet = { rows: [['<c><f>TODAY()-TODAY()+7</f><v>20</v></c>']], charts: [chartOf('barChart', '', series)] };
-  const saved = markResults(xlsxOf([sheet], { parts }));
-  const { sheets } = await parseSpreadsheetWorkbook(saved.slice().buffer);
-  expect(sheets[0]).toMatchObject({ rows: [{ cells: [{ text: '7' }] }], charts: [{ series: [{ values: [7] }] }] });
-  expect(sheets[0]!.omitted).toBeUndefined();
+  const head = `<definedNames><definedName name="截止">今天+7</definedName><definedName name="今天">TODAY()</definedName>
+    </definedNames>`;
+  for (const formula of ['TODAY()-TODAY()+7', '截止-今天']) {
+    const sheet = { rows: [[`<c><f>${formula}</f><v>20</v></c>`]], charts: [chartOf('barChart', '', series)] };
+    const saved = markResults(xlsxOf([sheet], { head, parts }));
+    const { sheets } = await parseSpreadsheetWorkbook(saved.slice().buffer);
+    expect(sheets[0]).toMatchObject({ rows: [{ cells: [{ text: '7' }] }], charts: [{ series: [{ values: [7] }] }] });
+    expect(sheets[0]!.omitted).toBeUndefined();
+  }
 });
 
 test('a data bar follows its fixed limits', async () => {
