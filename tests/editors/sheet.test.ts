@@ -899,6 +899,15 @@ test('an array formula from a file fills its range again when a number changes',
   expect(values('C1 D1 C2 E1 E2 E3 F1')).toEqual([3, 1, 3, 8, 8, 8, 24]);
 });
 
+async function rename(before: string, after: string) {
+  await page.getByText(before, { exact: true }).click({ button: 'right' });
+  await page.getByText('重命名').click();
+  // Until the name is selected, the keys go to a cell.
+  await page.waitForFunction((name) => getSelection()?.toString() === name, before);
+  await page.keyboard.type(after);
+  await page.keyboard.press('Enter');
+}
+
 test('a sum over several sheets follows changes, new names, inserted rows and a deleted sheet', async () => {
   const sum = (formula: string) => `<c><f>${formula}</f><v>6</v></c>`;
   const total = [sum('SUM(一月:三月!A1)'), sum("SUM('一月:三月'!$A$1:A2)*1"), null, sum('SUM(一月:三月!A1)-三月!A1')];
@@ -911,14 +920,6 @@ test('a sum over several sheets follows changes, new names, inserted rows and a 
   expect(cell('A1')).toMatchObject({ formula: 'SUM(一月:三月!A1)', value: 24 });
   expect(cell('B1')).toMatchObject({ formula: "SUM('一月:三月'!$A$1:A2)*1", value: 24 });
 
-  const rename = async (before: string, after: string) => {
-    await page.getByText(before, { exact: true }).click({ button: 'right' });
-    await page.getByText('重命名').click();
-    // Until the name is selected, the keys go to a cell.
-    await page.waitForFunction((name) => getSelection()?.toString() === name, before);
-    await page.keyboard.type(after);
-    await page.keyboard.press('Enter');
-  };
   const savedFormulas = async () => {
     await editor.state('未保存').waitFor();
     await page.keyboard.press('Control+s');
@@ -950,6 +951,40 @@ test('a sum over several sheets follows changes, new names, inserted rows and a 
   await editor.select('A1');
   await page.keyboard.press('Control+z');
   expect((await savedFormulas())('A2')).toMatchObject({ formula: 'SUM(正月:三月!A1)', value: 4 });
+});
+
+test("a sheet's own names follow its new name, and go back when that is undone", async () => {
+  const head = `<definedNames><definedName name="两倍">'1月'!合计*2</definedName>
+    <definedName name="合计" localSheetId="1">'1月'!$A$1</definedName></definedNames>`;
+  const totals = ["<c><f>'1月'!合计+'1月'!A1</f><v>6</v></c>", '<c><f>两倍</f><v>6</v></c>'];
+  await open(
+    '月份.xlsx',
+    xlsxOf(
+      [
+        { name: '总表', rows: [totals] },
+        { name: '1月', rows: [[3]] },
+      ],
+      { head },
+    ),
+  );
+  const saved = async () => {
+    await editor.state('未保存').waitFor();
+    await page.keyboard.press('Control+s');
+    await button('仍然保存').click();
+    await editor.state('已保存').waitFor();
+    const cell = await cellsOnDisk('月份.xlsx');
+    const names = readArchiveText(openOfficeArchive(await onDisk('月份.xlsx')), 'xl/workbook.xml')!;
+    return [cell('A1')?.formula, cell('A1')?.value, cell('B1')?.value, /[^>]*合计\*2/.exec(names)?.[0]];
+  };
+  await rename('1月', '一月');
+  await page.getByText('一月', { exact: true }).click();
+  await editor.type('A1', '4');
+  expect(await saved()).toEqual(['一月!合计+一月!A1', 8, 8, '一月!合计*2']);
+  await editor.select('A1');
+  await page.keyboard.press('Control+z');
+  await page.keyboard.press('Control+z');
+  await page.getByText('1月', { exact: true }).waitFor();
+  expect(await saved()).toEqual(["'1月'!合计+'1月'!A1", 6, 6, "'1月'!合计*2"]);
 });
 
 test('an array formula from a file fills its range, and no part of it can be changed', async () => {

@@ -1,6 +1,7 @@
 import type { Workbook } from '../model.ts';
 
-const SHEET_NAME = /"[^"]*"|#[A-Z\d/]+!|'((?:[^'[]|'')+)'!|(?<![\p{L}\p{M}\p{N}_.\]])([\p{L}\p{M}\p{N}_.]+)!/gu;
+/** A sheet before its cells or its names. */
+export const SHEET_NAME = /"[^"]*"|#[A-Z\d/]+!|'((?:[^'[]|'')+)'!|(?<![\p{L}\p{M}\p{N}_.\]])([\p{L}\p{M}\p{N}_.]+)!/gu;
 
 /** Gives formulas without a result the error that other programs show for them, and that the engine wouldn't find. */
 export function markErrors({ worksheets }: Workbook, error: string, isWrong: (formula: string) => boolean): void {

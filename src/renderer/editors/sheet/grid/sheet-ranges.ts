@@ -1,7 +1,9 @@
 import {
   IActiveDirtyManagerService,
+  IDefinedNamesService,
   LexerTreeBuilder,
   RemoveSheetCommand,
+  SetDefinedNameMutation,
   SetRangeValuesMutation,
   SetWorksheetNameMutation,
   SheetInterceptorService,
@@ -10,6 +12,7 @@ import {
   sequenceNodeType,
 } from '@univerjs/preset-sheets-core';
 import type { IUnitRange } from '@univerjs/presets';
+import { SHEET_NAME } from '#shared/workbook/calculation/known-errors';
 import { LITERAL } from '#shared/workbook/formulas/shift-formula';
 import type { GridParts } from './create-grid.ts';
 
@@ -45,6 +48,14 @@ const referenceTo = (names: string[], cells: string) =>
 /** What can change the cells or sheets that such a reference means, but not its text. */
 const SHIFT = /^sheet\.mutation\.(?:(?:insert|remove|move)-(?:row|col|sheet)|set-worksheet-order)/;
 
+/** Changes the first and last sheets of the references to several sheets. */
+const changeEnds = (formula: string, change: (end: string, other: string) => string) =>
+  replaceSheetRanges(formula, ([first = '', last = ''], cells) => {
+    const ends = [change(first, last), change(last, first)];
+    if (ends[0] === first && ends[1] === last) return undefined;
+    return referenceTo(Array.from(new Set(ends)), cells);
+  });
+
 /** The grid computes `SUM(一月:三月!B2)`, but doesn't follow what happens to the sheets. */
 export function followSheetRanges(parts: Parts): void {
   const { api, services, workbook } = parts;
@@ -58,9 +69,23 @@ export function followSheetRanges(parts: Parts): void {
     const { subUnitId, name } = params as { subUnitId: string; name: string };
     const before = workbook.getSheetBySheetId(subUnitId)?.getSheetName();
     if (before === undefined) return;
+    const rename = (formula: string) =>
+      changeEnds(formula, (end) => (isSame(end, before) ? name : end)).replace(
+        SHEET_NAME,
+        (token, quoted?: string, sheet = quoted?.replaceAll("''", "'")) =>
+          sheet !== undefined && isSame(sheet, before) ? referenceTo([name], '') : token,
+      );
+    // By then, the grid has changed the references to cells. Names such as `一月!合计` are left.
     queueMicrotask(() => {
-      const { redos } = changeEnds(parts, (end) => (isSame(end, before) ? name : end));
-      for (const change of redos) api.syncExecuteCommand(change.id, change.params, { onlyLocal: true });
+      const unitId = workbook.getId();
+      for (const change of changeFormulas(parts, rename).redos)
+        api.syncExecuteCommand(change.id, change.params, { onlyLocal: true });
+      for (const definition of Object.values(services.get(IDefinedNamesService).getDefinedNameMap(unitId) ?? {})) {
+        const formulaOrRefString = rename(definition.formulaOrRefString);
+        if (formulaOrRefString === definition.formulaOrRefString) continue;
+        const params = { unitId, ...definition, formulaOrRefString };
+        api.syncExecuteCommand(SetDefinedNameMutation.id, params, { onlyLocal: true });
+      }
     });
   });
   // Without its first or last sheet, the reference ends at the next one.
@@ -85,7 +110,10 @@ export function followSheetRanges(parts: Parts): void {
             return isRemoved ? '#REF!' : node.token;
           })
           .join('');
-      const { redos, undos } = changeEnds(parts, neighbour, withoutSheet);
+      const { redos, undos } = changeFormulas(parts, (formula) => {
+        const changed = changeEnds(formula, neighbour);
+        return changed === formula ? formula : withoutSheet(changed);
+      });
       const isKept = ({ params: change }: (typeof redos)[number]) => change.subUnitId !== subUnitId;
       return { redos: redos.filter(isKept), undos: undos.filter(isKept) };
     },
@@ -121,17 +149,13 @@ function forEachFormula(
 ): void {
   for (const sheet of workbook.getWorkbook().getSheets()) {
     sheet.getCellMatrix().forValue((row, column, cell) => {
-      if (cell?.f?.includes(':')) visit(cell.f, sheet.getSheetId(), row, column);
+      if (cell?.f?.includes('!')) visit(cell.f, sheet.getSheetId(), row, column);
     });
   }
 }
 
-/** Returns the mutations that change the first and last sheets of such references, and those that undo it. */
-function changeEnds(
-  { workbook }: Parts,
-  change: (end: string, other: string) => string,
-  changeRest = (formula: string) => formula,
-) {
+/** Returns the mutations that change the formulas, and those that undo it. */
+function changeFormulas({ workbook }: Parts, change: (formula: string) => string) {
   const mutationOf = (subUnitId: string, row: number, column: number, f: string) => ({
     id: SetRangeValuesMutation.id,
     params: {
@@ -145,13 +169,9 @@ function changeEnds(
   const redos: ReturnType<typeof mutationOf>[] = [];
   const undos: typeof redos = [];
   forEachFormula(workbook, (formula, sheetId, row, column) => {
-    const changed = replaceSheetRanges(formula, ([first = '', last = ''], cells) => {
-      const ends = [change(first, last), change(last, first)];
-      if (ends[0] === first && ends[1] === last) return undefined;
-      return referenceTo(Array.from(new Set(ends)), cells);
-    });
+    const changed = change(formula);
     if (changed === formula) return;
-    redos.push(mutationOf(sheetId, row, column, changeRest(changed)));
+    redos.push(mutationOf(sheetId, row, column, changed));
     undos.push(mutationOf(sheetId, row, column, formula));
   });
   return { redos, undos };
