@@ -79,8 +79,8 @@ export interface Worksheet {
   autoFilter: string | undefined;
   /** The filter has conditions, so that hidden rows are those that it leaves out. */
   isFiltered: boolean;
-  /** Its results are never computed here, and may be old once a cell has changed. */
-  hasDataTable: boolean;
+  /** The ranges whose results are never computed here, and may be old once a cell has changed. */
+  dataTables: string[];
   merges: string[];
   rows: Map<number, WorksheetRow>;
   columns: WorksheetColumn[];

@@ -41,10 +41,16 @@ async function patch(source: Uint8Array, ...edits: Edit[]) {
   return partsOf(await patchWorkbook(source, findChanges(before, edited(before, edits))!));
 }
 
-test("a save doesn't mark the results as current if the file has a data table, which isn't computed", async () => {
-  const table = '<c r="B1"><f t="dataTable" ref="B1:B2" dt2D="0" dtr="0" r1="A1"/><v>102</v></c>';
-  const isCurrent = async (cell: string | number) => (await load(xlsxOf([{ rows: [[1, cell]] }]))).isCurrent;
-  expect([await isCurrent(102), await isCurrent(table)]).toEqual([true, false]);
+test("a data table stays in the file, but isn't computed, so its results are named and not marked as current", async () => {
+  const table = '<c><f t="dataTable" ref="B1:B2" dt2D="0" dtr="0" r1="A1"/><v>102</v></c>';
+  const source = (cell: string) => xlsxOf([{ rows: [[1, cell]] }]);
+  const found = async (cell: string) => {
+    const { workbook, omitted } = await importXlsxToGridSheets(source(cell));
+    return [workbook.isCurrent, omitted];
+  };
+  expect(await found(table)).toEqual([false, ['模拟运算表（S1!B1:B2 中的数字不随修改更新）']]);
+  expect(await found('<c><f>SUM(dataTable)</f><v>102</v></c>')).toEqual([true, []]);
+  expect((await patch(source(table), [0, 0, { v: 2 }]))[SHEET]).toContain(table.slice(3));
 });
 
 describe('patching', () => {

@@ -50,6 +50,7 @@ const firstInputOf = attributeReader('r1');
 const secondInputOf = attributeReader('r2');
 const inRowOf = attributeReader('dtr');
 
+const DATA_TABLE = /<(?:\w+:)?f\s(?:[^<>]*\s)?t=["']dataTable["'][^<>]*/g;
 const FORMULA = /<f(\s[^<>]*?)?(?:\/>|>([^<]*))/;
 const VALUE = /<v(?:\s[^<>]*?)?(?:\/>|>([^<]*))/;
 const TEXT = /<t(?:\s[^<>]*?)?(?:\/>|>([^<]*))/g;
@@ -116,6 +117,10 @@ export function readRows(xml: string, sheetName: string, source: CellSource): Wo
   }
   return inOrder(rows, ({ index }) => index);
 }
+
+/** Returns the ranges of the data tables. */
+export const findDataTables = (xml: string): string[] =>
+  Array.from(xml.matchAll(DATA_TABLE), ([formula]) => rangeOf(formula) ?? '');
 
 /** Returns the numbers of the last row and column that are listed. */
 export const extentOf = (rows: WorksheetRow[]) => ({

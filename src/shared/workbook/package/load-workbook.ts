@@ -1,7 +1,7 @@
 import { type OfficeArchive, readArchiveText, readRelationships } from '../../files/office-archive.ts';
 import { matchCellRange } from '../address.ts';
 import { type Workbook, type WorkbookCell, type Worksheet, type WorksheetColumn, findCell } from '../model.ts';
-import { type CellSource, extentOf, readRows, readSharedTexts } from './cells.ts';
+import { type CellSource, extentOf, findDataTables, readRows, readSharedTexts } from './cells.ts';
 import { readLinkedSheets } from './linked-sheets.ts';
 import { type SheetEntry, type SheetOutline, parseSheetOutline, resolveWorkbookSheets, splitSheet } from './outline.ts';
 import { DEFAULT_FORMAT, type WorkbookStyles, readStyles } from './styles.ts';
@@ -75,7 +75,7 @@ function readWorksheet(
     showGridLines: outline.showGridLines ?? true,
     autoFilter: outline.autoFilter,
     isFiltered: outline.isFiltered ?? false,
-    hasDataTable: cells.includes('dataTable'),
+    dataTables: findDataTables(cells),
     merges: outline.merges,
     rows: new Map(rows.map((row) => [row.index, row])),
     columns: listColumns(outline.columns, styles),

@@ -29,7 +29,7 @@ const IN_CONTENT: [RegExp, string][] = [
   [/<(?:odd|even|first)(?:Header|Footer)[\s>]/, '页眉页脚'],
   [new RegExp(`<pageSetup\\s(?!${PLAIN_PAGES})|<(?:row|col)Breaks\\s|_xlnm\\.Print_`), '打印设置'],
   [/<rPr>/, '单元格内部分文字的格式'],
-  [/<f\s[^<>]*t=["']dataTable/, '模拟运算表'],
+  [/<f\s[^<>]*t=["']dataTable/, '模拟运算表（只保留原来的结果）'],
   [/<gradientFill\b|patternType=["'](?:dark|light|medium)/, '渐变和图案填充'],
   [/\sindent=["'][1-9]/, '缩进'],
 ];

@@ -80,6 +80,8 @@ export async function importXlsxToGridSheets(
   const omitted = new Set([...artifacts.values()].flatMap((sheet) => sheet.omitted ?? []));
   if (!isComputed) omitted.add('计算超时的公式');
   if (source.worksheets.some(({ conditionalFormats }) => conditionalFormats.length > 0)) omitted.add('条件格式');
+  const dataTables = source.worksheets.flatMap((sheet) => sheet.dataTables.map((range) => `${sheet.name}!${range}`));
+  if (dataTables.length > 0) omitted.add(`模拟运算表（${dataTables.join('、')} 中的数字不随修改更新）`);
   const shown = [sheets[source.activeTab], ...sheets].find((sheet) => sheet && !sheet.hidden) ?? sheets[0]!;
   return {
     workbook: {
@@ -97,7 +99,7 @@ export async function importXlsxToGridSheets(
       isCurrent:
         isComputed &&
         !source.iterates &&
-        !source.worksheets.some(({ hasDataTable }) => hasDataTable) &&
+        dataTables.length === 0 &&
         (!isFinished || unsolved.flat().every(({ value }) => value !== undefined)),
       newResults,
       date1904: source.date1904,
