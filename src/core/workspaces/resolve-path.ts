@@ -1,5 +1,6 @@
 import { readdir, stat } from 'node:fs/promises';
 import { checkOnDrive, isDriveAnswering, requireDrive, realPath } from '#core/base';
+import type { LocatedFile } from '#shared/files/files';
 import { fileNameFromPath, isNetworkPath, normalizePreviewPath, posixToWindowsPath } from '#shared/files/preview-paths';
 import { isForeignShare } from '#shell';
 import { readWithoutLinks } from './browse/folder-page.ts';
@@ -70,12 +71,6 @@ export async function isReallyUnderRoots(folders: FolderRules, real: string, roo
   if (folders.isPathUnderRoots(real, roots)) return true;
   const realRoots = roots.map((root) => checkOnDrive(root, () => realPath(root)).catch(() => ''));
   return folders.isPathUnderRoots(real, await Promise.all(realRoots));
-}
-
-interface LocatedFile {
-  path: string;
-  /** Only its name speaks for it, and others may have the same. */
-  isGuess?: true;
 }
 
 /**

@@ -1,3 +1,4 @@
+import type { LocatedFile } from '#shared/files/files';
 import { fileNameFromPath } from '#shared/files/preview-paths';
 import { isHttpUrl } from '#shared/files/preview-targets';
 import { visibleText } from '#shared/lib/visible-text';
@@ -16,15 +17,12 @@ const NAMESAKES_MS = 6000;
 /** The files that were found by the agent's words. The same words of an answer never mean another file later. */
 const locatedFiles = new Map<string, string>();
 
-interface NamedFile {
-  path: string;
-  /** Only its name speaks for it, and others may have the same. */
-  isGuess?: true;
-  isFolder?: true;
-}
-
 /** Finds the file that a conversation names, in an answer if one is given. If there is none, the path is what it says. */
-export async function locateNamedFile(conversationId: string, name: string, answer?: AnswerFiles): Promise<NamedFile> {
+export async function locateNamedFile(
+  conversationId: string,
+  name: string,
+  answer?: AnswerFiles,
+): Promise<LocatedFile> {
   const key = JSON.stringify([conversationId, name, answer?.turn.id]);
   const known = isHttpUrl(name) ? name : locatedFiles.get(key);
   if (known) return { path: known };

@@ -1,4 +1,4 @@
-import type { DirectoryListing, FileSearchResult, NewFile, PageOptions } from '../files/files.ts';
+import type { DirectoryListing, FileSearchResult, LocatedFile, NewFile, PageOptions } from '../files/files.ts';
 import type { Workspace } from '../files/workspace.ts';
 import type { Result } from './app.ts';
 import { operation, push } from './define.ts';
@@ -23,15 +23,9 @@ export const workspaces = {
     operation<(request: FolderOwner & PageOptions & { relativePath: string }) => Promise<DirectoryListing>>(),
   /**
    * Finds the path of a file that the agent's words name. Call it once, when the user opens the file, since later another
-   * one may have that name. `used` are the files that the agent has worked with: their names mean no other ones. With
-   * `isGuess`, nothing but the name speaks for the file.
+   * one may have that name. `used` are the files that the agent has worked with: their names mean no other ones.
    */
-  locateFile:
-    operation<
-      (
-        request: FolderOwner & { path: string; used: string[] },
-      ) => Promise<Result<{ path: string; isGuess?: true; isFolder?: true }>>
-    >(),
+  locateFile: operation<(request: FolderOwner & { path: string; used: string[] }) => Promise<Result<LocatedFile>>>(),
   /** An empty query returns the most recent files. */
   searchFiles: operation<(request: FolderOwner & { query: string; limit?: number }) => Promise<FileSearchResult>>(),
   /** Leaves out hidden and temporary files. */

@@ -35,6 +35,13 @@ export interface FoundFile {
   modifiedAt?: string;
 }
 
+export interface LocatedFile {
+  path: string;
+  /** Only its name speaks for it, and others may have the same. */
+  isGuess?: true;
+  isFolder?: true;
+}
+
 export interface NewFile {
   path: string;
   createdAt: number;

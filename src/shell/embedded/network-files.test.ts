@@ -256,7 +256,8 @@ test.each([
 });
 
 /** Serves the pages that are added, and "/nothing", under three hosts: the agent may use the first, but not the second. */
-async function serveSite() {
+async function openLimitedPage() {
+  const { browser, navigate } = await openPage();
   const visited: string[] = [];
   const pages: Record<string, string> = {};
   const site = createServer(({ url }, response) => {
@@ -269,12 +270,17 @@ async function serveSite() {
   onTestFinished(() => void site.close());
   const { port } = site.address() as AddressInfo;
   const [open, away, other] = ['127.0.0.1', 'localhost', '[::ffff:127.0.0.1]'].map((host) => `http://${host}:${port}`);
-  return { visited, pages, open: open!, away: away!, other: other! };
+  browser.limitAgent({
+    isOpening: () => false,
+    isAllowed: async (url) => !url.startsWith(away!),
+    areLimited: async () => true,
+  });
+  const page = await vi.waitUntil(() => browser.pageById(1), options);
+  return { page, navigate, visited, pages, open: open!, away: away!, other: other! };
 }
 
 test('a page keeps to the limits until one of another site has arrived, which is free', async () => {
-  const { browser, navigate } = await openPage();
-  const { visited, pages, open, away, other } = await serveSite();
+  const { page, navigate, visited, pages, open, away, other } = await openLimitedPage();
   const attempts = (name: string) => `<body><script>
     setInterval(() => {
       const frame = document.createElement('iframe');
@@ -291,12 +297,6 @@ test('a page keeps to the limits until one of another site has arrived, which is
     </script>`,
     '/other': `<img src="${away}/free"><script>new Image().src = '/' + typeof RTCPeerConnection</script>`,
   });
-  browser.limitAgent({
-    isOpening: () => false,
-    isAllowed: async (url) => !url.startsWith(away),
-    areLimited: async () => true,
-  });
-  const page = await vi.waitUntil(() => browser.pageById(1), options);
   await page.load(open);
   await vi.waitFor(() => expect(visited.filter((path) => path.startsWith('/next')).length).toBeGreaterThan(5), options);
   const sent = new Set(visited);
@@ -311,8 +311,7 @@ test('a page keeps to the limits until one of another site has arrived, which is
 test.each([0, 300])(
   'a page still keeps to the limits when the next one leads back to it after %s ms',
   async (pause) => {
-    const { browser } = await openPage();
-    const { visited, pages, open, away, other } = await serveSite();
+    const { page, visited, pages, open, away, other } = await openLimitedPage();
     Object.assign(pages, {
       '/': `<script>
       const send = () => {
@@ -327,12 +326,6 @@ test.each([0, 300])(
     </script>`,
       '/back': `<script>${pause ? `setTimeout(() => history.back(), ${pause})` : 'history.back()'}</script>`,
     });
-    browser.limitAgent({
-      isOpening: () => false,
-      isAllowed: async (url) => !url.startsWith(away),
-      areLimited: async () => true,
-    });
-    const page = await vi.waitUntil(() => browser.pageById(1), options);
     await page.load(open);
     await vi.waitFor(() => expect(visited).toContain('/back'), options);
     const left = visited.indexOf('/back');
