@@ -83,7 +83,7 @@ test('an office preview that misses its deadline is audited once', async () => {
   expect(audits).toEqual(['file.read-preview failed PREVIEW_TIMEOUT', 'file.read-editor success conversationId']);
 });
 
-test('what the user saves while a turn runs becomes the backup if the turn replaces it, unless the window has kept it', async () => {
+test('what the user saves while a turn runs has a lasting backup if the turn replaces it, unless the window has kept it', async () => {
   const turns = new TurnRegister();
   const files = openFiles({ turns });
   const folder = join(home, 'project');
@@ -98,8 +98,8 @@ test('what the user saves while a turn runs becomes the backup if the turn repla
   for (const name of ['a.txt', 'b.txt']) await writeFile(join(folder, name), 'from before');
   await save('b.txt', 'mine', { onlyBackup: 'lasting' });
   turn.end('done');
-  await vi.waitFor(async () => expect(await readFile(join(folder, 'a.txt.bak'), 'utf8')).toBe('mine'));
-  expect(await readdir(folder)).toEqual(['a.txt', 'a.txt.bak', 'b (1).txt.bak', 'b.txt', 'c.txt']);
+  await vi.waitFor(async () => expect(await readFile(join(folder, 'a (1).txt.bak'), 'utf8')).toBe('mine'));
+  expect(await readdir(folder)).toEqual(['a (1).txt.bak', 'a.txt', 'b (1).txt.bak', 'b.txt', 'c.txt']);
 });
 
 test('allows uploading a file the user picked, but not a symlink out of an allowed folder', async () => {

@@ -7,7 +7,8 @@ const WINDOW_MS = 1000;
 
 /**
  * A turn may replace what the user saves while it runs with what it had read before. The window keeps their version, but
- * only while the file is open there. Otherwise it becomes the file's backup when the turn ends.
+ * only while the file is open there. Otherwise it gets a lasting backup when the turn ends, as the user's next save would
+ * replace the usual one.
  */
 export class SavesDuringTurns {
   readonly #turns: Pick<TurnRegister, 'all'>;
@@ -42,6 +43,6 @@ export class SavesDuringTurns {
     const file = await readWorkspaceEditorFile(scope, path);
     const isReplaced = file.ok && file.content !== base64;
     if (isReplaced || isLast) this.forget(path);
-    if (isReplaced) await writeWorkspaceEditorFile(scope, path, { base64, onlyBackup: 'usual' });
+    if (isReplaced) await writeWorkspaceEditorFile(scope, path, { base64, onlyBackup: 'lasting' });
   }
 }
