@@ -83,6 +83,18 @@ test('an office preview that misses its deadline is audited once', async () => {
   expect(audits).toEqual(['file.read-preview failed PREVIEW_TIMEOUT', 'file.read-editor success conversationId']);
 });
 
+test('a file can still be saved after its task has been deleted elsewhere, but not by the next user', async () => {
+  let [folder, userRoot]: (string | undefined)[] = [join(home, 'project'), 'first'];
+  const files = openFiles({ resolveConversationProjectDir: async () => folder, userRoot: () => userRoot });
+  await files.readEditorFile('', 'a.txt', 'c');
+  folder = undefined;
+  const save = (text: string) => files.writeEditorFile('', join(home, 'project/a.txt'), { base64: btoa(text) }, 'c');
+  expect(await save('mine')).toMatchObject({ ok: true });
+  userRoot = 'second';
+  expect(await save('theirs')).toMatchObject({ ok: false });
+  expect(await readFile(join(home, 'project/a.txt'), 'utf8')).toBe('mine');
+});
+
 test('what the user saves while a turn runs has a lasting backup if the turn replaces it, unless the window has kept it', async () => {
   const turns = new TurnRegister();
   const files = openFiles({ turns });

@@ -64,6 +64,8 @@ const isText = (value: unknown): value is string => typeof value === 'string' &&
 export class OpenFiles {
   readonly #deps: OpenFilesDeps;
   readonly #saves: SavesDuringTurns;
+  /** By user and task. What the user has changed there can be saved after another device has deleted the task. */
+  readonly #taskFolders = new Map<string, string>();
 
   constructor(deps: OpenFilesDeps) {
     this.#deps = deps;
@@ -193,12 +195,19 @@ export class OpenFiles {
       return { roots: { hostPath, extraRoots }, details: { workspaceId: id, backup } };
     }
 
-    const projectDir = isText(conversationId) && (await this.#deps.resolveConversationProjectDir(conversationId));
+    const projectDir = isText(conversationId) && (await this.#folderOf(conversationId));
     if (isText(projectDir) && resolveConversationFilePath(folders, projectDir, path)) {
       return { roots: { hostPath: projectDir }, details: { conversationId } };
     }
     const folder = direct && this.#deps.downloadFolders().find((root) => folders.isPathUnderRoots(direct, [root]));
     return folder ? { roots: { hostPath: folder }, details: { cloudFile: true, backup } } : undefined;
+  }
+
+  async #folderOf(conversationId: string): Promise<string | undefined> {
+    const key = JSON.stringify([this.#deps.userRoot(), conversationId]);
+    const folder = await this.#deps.resolveConversationProjectDir(conversationId);
+    if (folder) this.#taskFolders.set(key, folder);
+    return folder ?? this.#taskFolders.get(key);
   }
 
   async #throwIfRejected(path: string, text: string): Promise<void> {
