@@ -449,6 +449,35 @@ test('a skill learns under which name its file was stored, and that a search has
   expect(await find('没有')).toMatchObject({ ok: false, error: expect.stringContaining('没有找完') });
 });
 
+test('the agent replaces a drive file, but no version that somebody has saved while it worked on its copy', async () => {
+  const { dir, service, stored } = await setUp();
+  const bridge = createDriveSkillBridge({ service, requireFile: async () => {}, hasToken: async () => true });
+  const parent = (stored.find('PelvoDevu') ?? stored.addFolder('PelvoDevu')).id;
+  for (const [index, folder] of [{ parentId: parent }, { dirName: 'PelvoDevu' }, {}].entries()) {
+    const { id } = stored.addFile(`价目${index}.txt`, '100', parent);
+    const cloudText = () => textAt(stored.contentFile(id));
+    const download = async () => {
+      const result = await bridge.download({ fileId: id, destPath: join(dir, '助手/'), size: null });
+      return result.ok ? result.path : expect.unreachable(result.error);
+    };
+    const save = async (localPath: string, text: string) => {
+      await writeFile(localPath, text);
+      return bridge.upload({ localPath, name: `价目${index}.txt`, ...folder, overwrite: true });
+    };
+    const copy = await download();
+    expect([await save(copy, '110'), await cloudText()]).toMatchObject([{ ok: true, fileId: id }, '110']);
+    replace(stored, id, '同事的 120');
+    expect([await save(copy, '130'), await cloudText()]).toMatchObject([{ ok: false }, '同事的 120']);
+    expect([await save(await download(), '合并后'), await cloudText()]).toMatchObject([{ ok: true }, '合并后']);
+    // It wasn't made from the drive's file, so the user has asked for this.
+    expect([await save(join(dir, '新稿.txt'), '新稿'), await cloudText()]).toMatchObject([{ ok: true }, '新稿']);
+    // The agent's copy has the changes that the user has saved on this computer.
+    const opened = await service.download({ id, name: '价目.txt', use: 'open' });
+    if (opened.ok) await writeFile(opened.path, '我的 140');
+    expect([await save(await download(), '150'), await cloudText()]).toMatchObject([{ ok: true }, '150']);
+  }
+});
+
 /** Serves a drive to skills. */
 async function serve(service: CloudFilesService, requireHost = async () => {}): Promise<string> {
   const executor = createDriveSkillBridge({ service, requireFile: async () => {}, hasToken: async () => true });

@@ -23,7 +23,7 @@ import { createDriveDownload } from './download.ts';
 import type { DriveFolders } from './folders.ts';
 import type { LocalCopies } from './local-copies.ts';
 import { createProgressEmitter, type ProgressOptions } from './progress.ts';
-import { type DrivePlace, findConflict, findOriginal } from './save-back.ts';
+import { type DrivePlace, findConflict, findOriginal, isOriginalAt } from './save-back.ts';
 import { Transfers } from './transfers.ts';
 
 const DRIVE_UPLOAD_BAD_REQUEST = '没有指定要上传的文件';
@@ -143,6 +143,15 @@ export function createCloudFilesService(options: CloudFilesServiceOptions) {
       return results.some((result) => result.status === 'fulfilled' && result.value);
     },
     hasLocalChanges: async (path: string) => (await copies.at(path))?.isChanged ?? false,
+    /** Returns whether the drive's file at `place` has changed since the local file was made from it. */
+    async isOutdated(path: string, place: DrivePlace, cancellation?: AbortSignal): Promise<boolean> {
+      const copy = await copies.at(path).catch(() => undefined);
+      const madeFrom = copy?.version.modifiedAt;
+      if (!copy || !madeFrom || !(await isOriginalAt(provider, copy, place))) return false;
+      const stored = await entryOf(copy.id);
+      if (!stored?.modifiedAt || stored.modifiedAt === madeFrom) return false;
+      return !(await downloads.run('', (signal) => isInDrive(copy, stored, signal), cancellation));
+    },
     cancelDownload(transferId: string): boolean {
       const isCancelled = downloads.cancel(transferId);
       if (isCancelled) logger?.info(`[cloud-file] 已按用户请求中断下载 transferId=${transferId.trim()}`);

@@ -13,18 +13,20 @@ function findIn(provider: DriveProvider, { parentId = CLOUD_FILES_ROOT_ID, fileN
   return provider.child(parentId, fileName);
 }
 
+/** Returns whether the file at `place` is the one that the copy was made from. */
+export async function isOriginalAt(provider: DriveProvider, copy: LocalCopy, place: DrivePlace): Promise<boolean> {
+  const found = await findIn(provider, place);
+  return 'id' in found && found.id === copy.id;
+}
+
 /** Returns where the copy's file is now. It may have been renamed or moved since the user opened it at `place`. */
 export async function findOriginal(provider: DriveProvider, copy: LocalCopy, place: DrivePlace): Promise<DrivePlace> {
-  async function isAt(candidate: DrivePlace): Promise<boolean> {
-    const found = await findIn(provider, candidate);
-    return 'id' in found && found.id === copy.id;
-  }
-  if (await isAt(place)) return place;
+  if (await isOriginalAt(provider, copy, place)) return place;
   const file = await provider.file(copy.id).catch(() => undefined);
   if (!file?.name) return place;
   const current = { parentId: file.parentId ?? place.parentId, fileName: file.name };
   // The drive may also describe a deleted file.
-  return (await isAt(current)) ? current : place;
+  return (await isOriginalAt(provider, copy, current)) ? current : place;
 }
 
 /**

@@ -1,9 +1,12 @@
-import { CLOUD_FILES_ROOT_ID, type DriveResult } from '#shared/drive/files';
+import { basename } from 'node:path';
+import { CLOUD_FILES_ROOT_ID, DRIVE_UPLOAD_FOLDER_NAME, type DriveResult } from '#shared/drive/files';
 import { type Fields, textOf } from '#shared/lib/fields';
 import type { DriveLog } from '../rest/request.ts';
 import type { CloudFilesService } from '../service/cloud-files.ts';
 
 const FIND_MAX_PAGES = 20;
+const CHANGED_IN_DRIVE =
+  '云空间里的文件在下载之后又被修改过，没有覆盖。请重新下载，把改动合并进去再上传；或者不加 overwrite，另存一份';
 const IDS = ['fileId', 'folderId', 'parentId', 'addParentFolder', 'removeParentFolder'];
 
 export type ToolResult<T = object> = ({ ok: true } & T) | { ok: false; error: string; authFailed: boolean };
@@ -100,11 +103,14 @@ export function createDriveSkillBridge({ service, requireFile, hasToken, logger 
       const { localPath: path, name, dirName, overwrite } = input;
       let { parentId } = input;
       await requireFile(path, 'read');
-      if (!parentId && dirName) {
-        const folder = await openFolder(dirName);
+      if (!parentId && (dirName || overwrite)) {
+        const folder = await openFolder(dirName ?? DRIVE_UPLOAD_FOLDER_NAME);
         if (!folder.ok) return folder;
         parentId = folder.id;
       }
+      // Somebody may have saved the file while the agent was working on its copy.
+      const place = { parentId, fileName: name ?? basename(path) };
+      if (overwrite && (await service.isOutdated(path, place, signal))) return failed({ error: CHANGED_IN_DRIVE });
       const result = await service.upload({ path, name, parentId, overwrite }, signal);
       if (result.ok) {
         const { fileId } = result;
