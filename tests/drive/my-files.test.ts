@@ -220,7 +220,7 @@ test('files of equal name and size keep their own previews, and an edit is saved
 
   // A question about one of them shows which.
   for (const [, path] of copies) await writeFile(path, `${await readFile(path, 'utf8')}，再改`);
-  await saveElsewhere("甲's/报告.txt", '同事的版本');
+  await saveElsewhere("甲's/报告.txt", '同事版本');
   // Closing asks only about the changes that the window has noticed.
   const dock = page.getByLabel('文件预览');
   for (const [index, text] of ['甲方版本，再改', '改过了，再改'].entries()) {
@@ -229,9 +229,10 @@ test('files of equal name and size keep their own previews, and an edit is saved
     await dock.getByText('云空间里还没有').waitFor();
   }
   await button('关闭预览').click();
+  control.drive.nextContentFaults = [403];
   await page.getByRole('dialog', { name: '保存回云空间？' }).getByRole('button', { name: '保存回云空间' }).click();
   const conflict = page.getByRole('dialog', { name: '云空间里的文件已被修改' });
-  await conflict.waitFor();
+  await conflict.getByText('无法下载来比较：没有权限').waitFor();
   await page.getByTestId('file-preview').getByText('甲方版本，再改').waitFor();
   await conflict.getByRole('button', { name: '覆盖' }).click();
   await expect.poll(() => cloudText("甲's/报告.txt")).toBe('甲方版本，再改');

@@ -280,6 +280,22 @@ test('an upload that was interrupted replaces nothing that was saved elsewhere m
   expect(await textAt(stored.contentFile(id))).toBe('晚上在家里的修改');
 });
 
+test('the user decides about a version that the drive does not let them download, and hears the reason', async () => {
+  const { service, stored } = await setUp();
+  const { id } = stored.addFile('总结.txt', '原文');
+  const opened = await service.download({ id, name: '总结.txt', use: 'open' });
+  if (!opened.ok) return expect.unreachable();
+  const save = (overwrite: 'changed' | 'unchanged') =>
+    service.upload({ path: opened.path, name: '总结.txt', parentId: 'root', overwrite });
+  await writeFile(opened.path, '我的修改');
+  replace(stored, id, '他文');
+  const { drive } = cloud().control;
+  drive.nextContentFaults = [500, 500, 500, 403];
+  expect(await save('unchanged')).toEqual({ ok: false, error: '云端服务暂时不可用，请稍后重试' });
+  expect(await save('unchanged')).toMatchObject({ changedInDrive: true, error: expect.stringContaining('没有权限') });
+  expect(await save('changed')).toMatchObject({ ok: true, fileId: id });
+});
+
 test('changes made here and elsewhere are both kept, and the user hears of the ones they do not see', async () => {
   const { service, stored } = await setUp();
   const { id } = stored.addFile('预算.txt', '原文');

@@ -30,11 +30,11 @@ export function askToOverwrite(title: string, text: string): Promise<OverwriteCh
   });
 }
 
-/** Asks before a copy that was changed here replaces what was saved elsewhere since it was opened. */
-export const askAboutOtherVersion = (name: string) =>
+/** Asks before a copy that was changed here replaces what was saved elsewhere since it was opened. `what` is what is known. */
+export const askAboutOtherVersion = (name: string, what: string) =>
   askToOverwrite(
     '云空间里的文件已被修改',
-    `你打开「${name}」之后，云空间里的文件在别处修改过。「覆盖」会丢掉那些修改，「另存为」会把你的版本存成另一个文件。`,
+    `你打开「${name}」之后，${what}。「覆盖」会丢掉那些修改，「另存为」会把你的版本存成另一个文件。`,
   );
 
 export function OverwriteQuestion() {

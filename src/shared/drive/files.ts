@@ -91,10 +91,12 @@ export interface DriveFailure {
   spaceFull?: true;
   sameName?: true;
   networkError?: true;
-  /** The file in the drive is not the version that the local copy was made from. */
+  /** The file in the drive is not the version that the local copy was made from, or `error` says why it may be another. */
   changedInDrive?: true;
   /** The user has not authorized the drive, or no longer. */
   authFailed?: true;
+  /** Another try would fail, too. */
+  isFinal?: true;
 }
 
 export type DriveResult<T = object> = ({ ok: true } & T) | DriveFailure;

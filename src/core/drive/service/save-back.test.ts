@@ -1,4 +1,5 @@
 import { expect, test } from 'vitest';
+import type { DriveFailure } from '#shared/drive/files';
 import type { DriveProvider } from '../rest/listing.ts';
 import type { DriveFile } from '../rest/replies.ts';
 import type { LocalCopy } from './local-copies.ts';
@@ -6,11 +7,11 @@ import { findConflict } from './save-back.ts';
 
 const version = { size: 1, modifiedAt: 'now' };
 
-test.each<[string, DriveFile | undefined, boolean | undefined, object | undefined]>([
+test.each<[string, DriveFile | undefined, boolean | DriveFailure, object | undefined]>([
   ['is unchanged', version, true, undefined],
   ['has changed', version, false, { changedInDrive: true }],
   ["can't be looked up", undefined, true, { error: '无法连接云空间，请检查网络后重试' }],
-  ["can't be compared", version, undefined, { error: '无法连接云空间，请检查网络后重试' }],
+  ["can't be compared", version, { ok: false, error: '云端服务暂时不可用' }, { error: '云端服务暂时不可用' }],
 ])('a file in the drive that %s', async (_state, file, isInDrive, conflict) => {
   const provider = { child: async () => ({ id: 'a' }), file: async () => file } as unknown as DriveProvider;
   const copy = { id: 'a' } as LocalCopy;

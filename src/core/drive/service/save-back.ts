@@ -37,15 +37,15 @@ export async function findConflict(
   provider: DriveProvider,
   copy: LocalCopy | undefined,
   place: DrivePlace,
-  isInDrive: (copy: LocalCopy, stored: DriveVersion) => Promise<boolean | undefined>,
+  isInDrive: (copy: LocalCopy, stored: DriveVersion) => Promise<boolean | DriveFailure>,
   sentBytes?: number,
 ): Promise<DriveFailure | undefined> {
   const replaced = await findIn(provider, place);
   if ('error' in replaced) return { ok: false, ...replaced };
   if (replaced.id === null) return undefined;
   const version = replaced.id === copy?.id && (await provider.file(replaced.id));
+  if (version === undefined) return { ok: false, error: DRIVE_NETWORK_ERROR };
   const isUnchanged = version && (version.size === sentBytes || (await isInDrive(copy, version)));
-  if (isUnchanged) return undefined;
-  if (isUnchanged === undefined) return { ok: false, error: DRIVE_NETWORK_ERROR };
-  return { ok: false, error: '云空间里的文件已被修改，未覆盖', changedInDrive: true };
+  if (typeof isUnchanged === 'object') return isUnchanged;
+  return isUnchanged ? undefined : { ok: false, error: '云空间里的文件在别处修改过', changedInDrive: true };
 }

@@ -8,9 +8,9 @@ export async function saveCopyBack(path: string): Promise<void> {
   const { saveBackToCloud } = await import('../../files/model/uploads.ts');
   const file = { name: fileNameFromPath(path), path, parentId: CLOUD_FILES_ROOT_ID };
   let stored = await saveBackToCloud({ ...file, overwrite: 'unchanged' });
-  if (stored === 'changed') {
-    const choice = await askAboutOtherVersion(file.name);
+  if (stored && 'error' in stored) {
+    const choice = await askAboutOtherVersion(file.name, stored.error);
     stored = choice && (await saveBackToCloud({ ...file, overwrite: choice === 'overwrite' ? 'changed' : false }));
   }
-  if (stored && stored !== 'changed') showToast(`已保存回云空间：「${stored.name}」`);
+  if (stored && !('error' in stored)) showToast(`已保存回云空间：「${stored.name}」`);
 }

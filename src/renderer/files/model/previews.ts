@@ -191,13 +191,13 @@ async function saveBack({ entry, localPath }: PreviewTarget, parentId: string): 
   const { id, name } = entry;
   const file = { rowId: id, name, path: localPath, parentId };
   let stored = await saveBackToCloud({ ...file, overwrite: 'unchanged' });
-  if (stored === 'changed') {
+  if (stored && 'error' in stored) {
     // The question names the file, and another tab may have the same name.
     set({ previewTabs: tabsWith(id, { changedInDrive: true }), activePreviewId: id });
-    const choice = await askAboutOtherVersion(name);
+    const choice = await askAboutOtherVersion(name, stored.error);
     stored = choice && (await saveBackToCloud({ ...file, overwrite: choice === 'overwrite' ? 'changed' : false }));
   }
-  if (!stored || stored === 'changed') return false;
+  if (!stored || 'error' in stored) return false;
   const saved = { ...entry, id: stored.id, name: stored.name };
   set({
     previewTabs: tabsWith(id, { entry: saved, cloudParentId: stored.parentId, changedInDrive: false }),

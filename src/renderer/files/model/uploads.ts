@@ -1,5 +1,6 @@
 import type { NamedPath } from '#shared/bridge/files';
 import { describeCloudEntryError, explainFailure } from '#shared/drive/errors';
+import type { DriveFailure } from '#shared/drive/files';
 import { DRIVE_FOLDER_MISSING_ERROR } from '#shared/drive/texts';
 import { zarn } from '../../bridge/zarn.ts';
 import { showToast, userSwitch } from '../../store/index.ts';
@@ -167,10 +168,10 @@ export async function uploadToCloud(entries: FilesPageEntry[]): Promise<void> {
 }
 
 /**
- * Uploads the local copy of a cloud file. Returns the stored file, or 'changed' if it would replace another version than
- * the one that was opened. The user is told about any other failure.
+ * Uploads the local copy of a cloud file. Returns the stored file, or the failure if it might replace another version
+ * than the one that was opened. The user is told about any other failure.
  */
-export async function saveBackToCloud(file: LocalItem): Promise<StoredFile | 'changed' | undefined> {
+export async function saveBackToCloud(file: LocalItem): Promise<StoredFile | DriveFailure | undefined> {
   const [path] = (await settleUnsavedFiles([file.path])) ?? [];
   if (!path || !ensureCloudSpace()) return undefined;
   const item = { ...file, path };
@@ -197,7 +198,7 @@ export async function saveBackToCloud(file: LocalItem): Promise<StoredFile | 'ch
     return { id, name, parentId };
   }
   cards.drop(taskId);
-  if (result.changedInDrive) return 'changed';
+  if (result.changedInDrive) return result;
   if (result.spaceFull) handleSpaceFull();
   else reportFailedTransfer(failureTitle(undefined, result.error), result.error, [item.name]);
   return undefined;
