@@ -247,7 +247,7 @@ test('a changed copy is saved back to its file, also after that was renamed and 
   const opened = await service.download({ id: entry.id, name: '季报.txt', use: 'open' });
   if (!opened.ok) return expect.unreachable();
   const moved = stored.move(entry, stored.addFolder('归档').id, '定稿.txt');
-  const save = (overwrite: 'changed' | 'unchanged') =>
+  const save = (overwrite: 'changed' | 'unchanged' | 'beside') =>
     service.upload({ path: opened.path, name: '季报.txt', parentId: 'root', overwrite });
   await writeFile(opened.path, '我的修改');
   expect(await save('unchanged')).toMatchObject({ ok: true, fileId: moved.id, name: '定稿.txt' });
@@ -259,6 +259,10 @@ test('a changed copy is saved back to its file, also after that was renamed and 
   stored.remove(moved);
   await writeFile(opened.path, '删除之后的修改');
   expect(await save('unchanged')).toMatchObject({ ok: true, name: '季报.txt' });
+  const other = stored.addFile('对照.txt', '原文', moved.parent);
+  const copy = await service.download({ id: other.id, name: '对照.txt', use: 'attach' });
+  const beside = copy.ok && (await service.upload({ path: copy.path, parentId: 'root', overwrite: 'beside' }));
+  expect([beside, stored.find('归档/对照 (1).txt')]).toMatchObject([{ ok: true }, { parent: moved.parent }]);
 });
 
 test('an upload that was interrupted replaces nothing that was saved elsewhere meanwhile', async () => {

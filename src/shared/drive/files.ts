@@ -71,9 +71,10 @@ export interface DriveUploadInput {
   transferId?: string;
   /**
    * true: replaces a file of this name. 'changed': replaces the file that the local copy was made from, wherever it is
-   * now. 'unchanged': the same, but only if the drive still has the version that the copy was made from.
+   * now. 'unchanged': the same, but only if the drive still has the version that the copy was made from. 'beside': stores
+   * another file next to that one.
    */
-  overwrite?: boolean | 'changed' | 'unchanged';
+  overwrite?: boolean | 'changed' | 'unchanged' | 'beside';
   /** Fails with `sameName` instead of storing the file under another name. */
   refusesSameName?: boolean;
 }

@@ -21,7 +21,7 @@ export const cloudFiles = defineArguments('cloudFiles', () => ({
       name: optionalText,
       parentId: optionalText,
       transferId: optionalText,
-      overwrite: z.optional(z.union([z.boolean(), z.enum(['changed', 'unchanged'])])),
+      overwrite: z.optional(z.union([z.boolean(), z.enum(['changed', 'unchanged', 'beside'])])),
       refusesSameName: optionalFlag,
     }),
   ],

@@ -105,7 +105,7 @@ export function createCloudFilesService(options: CloudFilesServiceOptions) {
       dirName: DRIVE_UPLOAD_FOLDER_NAME,
       filePath,
       ...place,
-      overwrite: Boolean(overwrite),
+      overwrite: overwrite !== false && overwrite !== 'beside',
       refusesSameName,
       signal,
       checkBeforeRetry,

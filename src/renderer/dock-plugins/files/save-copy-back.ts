@@ -10,7 +10,7 @@ export async function saveCopyBack(path: string): Promise<void> {
   let stored = await saveBackToCloud({ ...file, overwrite: 'unchanged' });
   if (stored && 'error' in stored) {
     const choice = await askAboutOtherVersion(file.name, stored.error);
-    stored = choice && (await saveBackToCloud({ ...file, overwrite: choice === 'overwrite' ? 'changed' : false }));
+    stored = choice && (await saveBackToCloud({ ...file, overwrite: choice === 'overwrite' ? 'changed' : 'beside' }));
   }
   if (stored && !('error' in stored)) showToast(`已保存回云空间：「${stored.name}」`);
 }
