@@ -486,8 +486,10 @@ test('the agent replaces a drive file, but no version that somebody has saved wh
     };
     const copy = await download();
     expect([await save(copy, '110'), await cloudText()]).toMatchObject([{ ok: true, fileId: id }, '110']);
-    replace(stored, id, '同事的 120');
-    expect([await save(copy, '130'), await cloudText()]).toMatchObject([{ ok: false }, '同事的 120']);
+    replace(stored, id, '120');
+    // Of an equal size, so it is downloaded for a comparison, which the drive may refuse.
+    cloud().control.drive.nextContentFaults = index === 0 ? [403] : [];
+    expect([await save(copy, '130'), await cloudText()]).toMatchObject([{ ok: false }, '120']);
     expect([await save(await download(), '合并后'), await cloudText()]).toMatchObject([{ ok: true }, '合并后']);
     // It wasn't made from the drive's file, so the user has asked for this.
     expect([await save(join(dir, '新稿.txt'), '新稿'), await cloudText()]).toMatchObject([{ ok: true }, '新稿']);

@@ -150,7 +150,7 @@ export function createCloudFilesService(options: CloudFilesServiceOptions) {
       if (!copy || !madeFrom || !(await isOriginalAt(provider, copy, place))) return false;
       const stored = await entryOf(copy.id);
       if (!stored?.modifiedAt || stored.modifiedAt === madeFrom) return false;
-      return !(await downloads.run('', (signal) => isInDrive(copy, stored, signal), cancellation));
+      return (await downloads.run('', (signal) => isInDrive(copy, stored, signal), cancellation)) !== true;
     },
     cancelDownload(transferId: string): boolean {
       const isCancelled = downloads.cancel(transferId);
