@@ -148,11 +148,15 @@ describe('patching', () => {
     expect((await patch(source, [0, 0, { f: '=A2', v: 7 }]))[SHEET]).toContain('<f>A2</f><v>7</v>');
   });
 
-  test('of too many formulas, those that read another file keep their results', async () => {
-    const links = ['<c><f>[1]S1!A1*2</f><v>14</v></c>', '<c><f>A1*2</f><v>14</v></c>'];
+  test('of too many formulas, those that the engine cannot compute keep their results', async () => {
+    const formulas = ['[1]S1!A1*2', 'TAX(A1)', '颜色*1', 'CONVERT(A1,"m","ft")', 'A1*2', '_xlfn._xlws.SORT(A1)'];
     const many = Array.from({ length: 13 }, () => Array<string>(16_000).fill('=1'));
-    const { sheets } = await load(xlsxOf([{ rows: [links, ...many] }], { head: '<calcPr fullCalcOnLoad="1"/>' }));
-    expect([0, 1].map((column) => sheets[0]!.cellData[0]![column]!.v)).toEqual([14, undefined]);
+    const rows = [formulas.map((formula) => `<c><f>${formula}</f><v>14</v></c>`), ...many];
+    const names = '<definedNames><definedName name="颜色">GET.CELL(63,S1!$A$1)</definedName></definedNames>';
+    const { sheets, isCurrent } = await load(xlsxOf([{ rows }], { head: `${names}<calcPr fullCalcOnLoad="1"/>` }));
+    const results = formulas.map((_, column) => sheets[0]!.cellData[0]![column]!.v);
+    expect(results).toEqual([14, 14, 14, 14, undefined, undefined]);
+    expect(isCurrent).toBe(false);
   });
 
   test('a chart stays in the editor after a save if its new numbers cannot be found', async () => {

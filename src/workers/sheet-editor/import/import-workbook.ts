@@ -12,7 +12,6 @@ import {
 import { computeMissingResults } from '#shared/workbook/calculation/missing-results';
 import { OMITTED_CHARTS, parseWorkbookArtifacts } from '#shared/workbook/drawings/artifacts';
 import type { SheetArtifacts, SheetDrawings } from '#shared/workbook/drawings/types';
-import { hasOutsideReference } from '#shared/workbook/grid/changes';
 import type { ImportPhase } from '#shared/workbook/grid/protocol';
 import {
   BASELINES,
@@ -24,7 +23,7 @@ import {
   type TextRun,
   entriesOf,
 } from '#shared/workbook/grid/records';
-import { type Table, toCellReferences } from '#shared/workbook/grid/table-references';
+import type { Table } from '#shared/workbook/grid/table-references';
 import type { Worksheet } from '#shared/workbook/model';
 import { loadWorkbook } from '#shared/workbook/package/load-workbook';
 import { parseThemePalette } from '#shared/workbook/theme';
@@ -59,10 +58,10 @@ export async function importXlsxToGridSheets(
       .filter(({ value, fallback }) => value !== fallback && (value !== undefined || !isFinished))
       .map(({ row, column }): [number, number, number] => [sheet, row - 1, column - 1]),
   );
-  // The grid goes on with these, and the old results would look like new ones until then. It can't read other files.
+  // The grid goes on with these, and the old results would look like new ones until then.
   if (!isFinished) {
-    for (const cell of unsolved.flat())
-      if (!hasOutsideReference(toCellReferences(cell.formula!, source.tables, cell))) cell.fallback = undefined;
+    const { dropOldResults } = await import('#shared/workbook/calculation/compute-formulas');
+    dropOldResults(source, unsolved.flat());
   }
   const palette = parseThemePalette(source);
   const styles = new GridStyles(palette);
@@ -100,7 +99,7 @@ export async function importXlsxToGridSheets(
         isComputed &&
         !source.iterates &&
         dataTables.length === 0 &&
-        (!isFinished || unsolved.flat().every(({ value }) => value !== undefined)),
+        unsolved.flat().every(({ value, fallback }) => value !== undefined || (!isFinished && fallback === undefined)),
       newResults,
       date1904: source.date1904,
       activeSheetId: shown.id,
