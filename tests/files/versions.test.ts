@@ -97,6 +97,35 @@ test.runIf(process.platform === 'linux')('a download and a copy have what was sa
   expect(titleOf(await readFile(storedDrive().contentFile(copy.id)))).toContain('报价100元');
 });
 
+test.runIf(process.platform === 'linux')('other programs get what somebody has just saved in the drive', async () => {
+  const name = '运费.md';
+  const openedText = () => readFile(opened(), 'utf8').catch(() => '');
+  const preview = page.getByTestId('file-preview').filter({ visible: true });
+  storedDrive().addFile(name, '运费 10');
+  await openMyFiles();
+  await button(name).click();
+  await preview.getByText('运费 10').waitFor();
+  await saveElsewhere(name, '运费 20');
+  await button('打开所在文件夹').click();
+  await expect
+    .poll(async () => readFile(join((await openedText()).trim(), name), 'utf8').catch(String))
+    .toBe('运费 20');
+  await preview.getByText('运费 20').waitFor();
+
+  await chooseForRow(name, '添加到任务');
+  await chooseEnvironment(page, '本地');
+  await ask(page, '看看');
+  await headline(page).filter({ hasText: '已完成' }).waitFor();
+  await page.getByTestId('chat-user').getByRole('button', { name }).click();
+  await preview.getByText('运费 20').waitFor();
+  await saveElsewhere(name, '运费 30');
+  await button('用其他应用打开').click();
+  await expect.poll(openedText).toBe('运费 30');
+  await saveElsewhere(name, '运费 40');
+  await button('重新加载').click();
+  await preview.getByText('运费 40').waitFor();
+});
+
 test.each(['本地', '云端'] as const)('a task gets what is changed in its drive file later: %s', async (environment) => {
   const name = `预算${environment}.md`;
   storedDrive().addFile(name, '总额 100');

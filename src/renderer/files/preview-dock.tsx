@@ -20,6 +20,7 @@ import {
   closeDock,
   closePreviewTab,
   cloudTabId,
+  passOnPreviewed,
   type PreviewTarget,
   previewTabId,
   renewPreview,
@@ -166,14 +167,22 @@ function Actions({ target, isBehind }: { target: PreviewTarget; isBehind: boolea
         <IconButton
           icon={Globe}
           label="在浏览器中打开"
-          onClick={() => void passOn(localPath, zarn.files.openPath).catch(() => showToast('无法打开该网页，请重试'))}
+          onClick={() =>
+            void passOnPreviewed(target, (path) => {
+              passOn(path, zarn.files.openPath).catch(() => showToast('无法打开该网页，请重试'));
+            })
+          }
         />
       )}
       {!cloudParentId && (
         <IconButton icon={ExternalLink} label="用其他应用打开" onClick={() => void openOutside({ path: localPath })} />
       )}
       {cloudParentId && <IconButton icon={Download} label="下载" onClick={() => void downloadEntries([entry])} />}
-      <IconButton icon={FolderOpen} label="打开所在文件夹" onClick={() => showInFolder(entry, localPath)} />
+      <IconButton
+        icon={FolderOpen}
+        label="打开所在文件夹"
+        onClick={() => void passOnPreviewed(target, (path) => showInFolder(entry, path))}
+      />
       {/* The notice below has the same button. */}
       {!isBehind && (
         <IconButton

@@ -1,11 +1,11 @@
 import { useEffect, useEffectEvent } from 'react';
-import { isHttpUrl } from '#shared/files/preview-targets';
 import { zarn } from '../../bridge/zarn.ts';
 import { EMPTY_DRAFT, fileKey } from '../../chat-model/composer-draft.ts';
 import { isRunActive } from '../../chat-model/run.ts';
 import { composerDraftKey } from '../../store/composer-drafts.ts';
+import { renewDriveCopies } from '../../store/drive-copies.ts';
 import { useAppStore } from '../../store/index.ts';
-import { hasChangesOf, useUnsavedTabs } from '../../store/unsaved-tabs.ts';
+import { useUnsavedTabs } from '../../store/unsaved-tabs.ts';
 import { isComposerInCloud } from '../../store/uploads.ts';
 import type { EditorRef } from '../editing-surface.tsx';
 import { textStart } from '../editor/chips.ts';
@@ -25,9 +25,7 @@ async function renewDriveFiles(taskId: string, isInCloud: boolean): Promise<bool
   const files = questions.flatMap(({ blocks }) =>
     blocks.flatMap((block) => (block.type === 'file' && block.url) || []),
   );
-  const tabs = Object.values(useUnsavedTabs.getState());
-  const paths = [...new Set(files)].filter((path) => !isHttpUrl(path) && !tabs.some((tab) => hasChangesOf(tab, path)));
-  return paths.length > 0 && zarn.cloudFiles.renewAttached(paths, isInCloud ? undefined : taskId).catch(() => false);
+  return renewDriveCopies([...new Set(files)], isInCloud ? undefined : taskId);
 }
 
 /**

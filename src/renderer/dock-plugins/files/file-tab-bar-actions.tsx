@@ -8,6 +8,7 @@ import { FILE_GONE, isFileGone } from '../../artifacts/file-actions.tsx';
 import { zarn } from '../../bridge/zarn.ts';
 import { type DockPaneProps, dockTabPayloadString, useDockStore } from '../../dock/index.ts';
 import { openOutside } from '../../previews/open-outside.ts';
+import { renewDriveCopies } from '../../store/drive-copies.ts';
 import { IconButton } from '../../ui/icon-button.tsx';
 import { saveCopyBack } from './save-copy-back.ts';
 
@@ -34,10 +35,14 @@ export function FileTabBarActions({ tabId, payload, ctx }: DockPaneProps) {
     };
   }, [path, reloadToken]);
 
-  function openFolder(file: string): void {
+  /** Somebody may have saved the drive file of which this is a copy. */
+  const renew = (file: string) => renewDriveCopies([file], ctx.conversationId);
+
+  async function openFolder(file: string): Promise<void> {
     const identity = artifactIdentityKey({ path: file });
     reportResultFileAction('res_file_open_directory', identity, ctx.conversationId, undefined, artifactFileName(file));
-    void openOutside({ path: file.replace(/[^\\/]*$/, '') });
+    await renew(file);
+    await openOutside({ path: file.replace(/[^\\/]*$/, '') });
   }
 
   return (
@@ -47,7 +52,13 @@ export function FileTabBarActions({ tabId, payload, ctx }: DockPaneProps) {
           <title>{FILE_GONE}</title>
         </TriangleAlert>
       )}
-      {ownPath && <IconButton icon={RotateCw} label="重新加载" onClick={() => bumpTabRefresh(tabId)} />}
+      {ownPath && (
+        <IconButton
+          icon={RotateCw}
+          label="重新加载"
+          onClick={() => void renew(ownPath).then(() => bumpTabRefresh(tabId))}
+        />
+      )}
       {path && !isMissing && (
         <>
           {isAhead && (
@@ -57,8 +68,12 @@ export function FileTabBarActions({ tabId, payload, ctx }: DockPaneProps) {
               onClick={() => void saveCopyBack(path).then(() => bumpTabRefresh(tabId))}
             />
           )}
-          <IconButton icon={FolderOpen} label="打开所在文件夹" onClick={() => openFolder(path)} />
-          <IconButton icon={ExternalLink} label="用其他应用打开" onClick={() => void openOutside({ path })} />
+          <IconButton icon={FolderOpen} label="打开所在文件夹" onClick={() => void openFolder(path)} />
+          <IconButton
+            icon={ExternalLink}
+            label="用其他应用打开"
+            onClick={() => void renew(path).then(() => openOutside({ path }))}
+          />
         </>
       )}
     </>

@@ -146,11 +146,24 @@ export async function previewEntry(entry: FilesPageEntry): Promise<void> {
   openPreviewTab(copy.entry, copy.localPath, { cloudParentId, changedInDrive: copy.changedInDrive });
 }
 
-/** Brings a tab up to date with the cloud. With 'restore', the user gives up what they have changed here. */
-export async function renewPreview(entry: FilesPageEntry, use?: 'open' | 'restore'): Promise<void> {
+/**
+ * Brings a tab up to date with the cloud. With 'restore', the user gives up what they have changed here. Returns the path of
+ * the copy, or undefined if there is none.
+ */
+export async function renewPreview(entry: FilesPageEntry, use?: 'open' | 'restore'): Promise<string | undefined> {
   const copy = await ensureCloudPreviewCopy(entry, use);
-  if (!copy || previewTabId(entry.id) in useUnsavedTabs.getState()) return;
-  set({ previewTabs: tabsWith(entry.id, copy) });
+  if (copy && !(previewTabId(entry.id) in useUnsavedTabs.getState())) set({ previewTabs: tabsWith(entry.id, copy) });
+  return copy?.localPath;
+}
+
+/** Hands the tab's file to another program. Somebody may have saved the cloud file since it was opened. */
+export async function passOnPreviewed(
+  { entry, localPath, cloudParentId }: PreviewTarget,
+  take: (path: string) => void,
+): Promise<void> {
+  const isCurrent = !cloudParentId || previewTabId(entry.id) in useUnsavedTabs.getState();
+  const path = isCurrent ? localPath : await renewPreview(entry);
+  if (path) take(path);
 }
 
 useBrowsing.subscribe(({ result }, before) => {
