@@ -34,6 +34,15 @@ RangeReferenceObject.prototype.getColumnCount = function countColumns() {
   return endColumn - startColumn + 1;
 };
 
+const { setRangeData } = BaseReferenceObject.prototype;
+/**
+ * References to the same cell would share their range. `SUMIF(部门,"销售",C2)` makes it as long as the tested one, and then
+ * `C2` would mean several cells in all formulas.
+ */
+BaseReferenceObject.prototype.setRangeData = function setOwnRange(range) {
+  setRangeData.call(this, { ...range });
+};
+
 /** `A1#`. The grid's own function by this name returns A1 alone. */
 class FilledCells extends BaseFunction {
   override minParams = 1;
