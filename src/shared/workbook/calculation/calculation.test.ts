@@ -283,6 +283,7 @@ test.each([
   ['本表', 20],
   ['SUM(S2!本表)', 60],
   ["'S2'!他表", 40],
+  ['S2!双倍', 80],
   ['他表', '#NAME?'],
   ['左边', undefined],
   ['未知+1', '#NAME?'],
@@ -293,6 +294,7 @@ test.each([
     '<definedName name="本表">S2!$A$2</definedName><definedName name="本表" localSheetId="0">S2!$A$1</definedName>',
     '<definedName name="本表" localSheetId="1">S2!$A$1:$A$2</definedName>',
     '<definedName name="他表" localSheetId="1">S2!$A$2</definedName>',
+    '<definedName name="双倍" localSheetId="1">他表*2</definedName>',
   ];
   const sheets = [{ rows: [[`=${formula}`, 10]] }, { rows: [[20], [40]] }];
   const workbook = loadWorkbook(

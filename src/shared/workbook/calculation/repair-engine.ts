@@ -34,14 +34,25 @@ export function repairEngine(services: Injector, isUnknown: IsUnknown = () => fa
   findNamesOfSheets(services);
 }
 
+interface NameReader {
+  _getHasSheetNameDefinedName(token: string): string;
+  /** Reads the formula of a name. */
+  _handleNestedDefinedName(formula: string, place: object): unknown;
+}
+
 /**
  * `'2月'!合计` is the name that belongs to that sheet, and formulas of other sheets don't know it without the sheet. The
  * engine would take the same name of another sheet, or not find it.
  */
 function findNamesOfSheets(services: Injector): void {
-  const lexer = services.get(LexerTreeBuilder) as unknown as { _getHasSheetNameDefinedName(token: string): string };
-  // oxlint-disable-next-line no-underscore-dangle -- The library has no other place to change this.
+  const lexer = services.get(LexerTreeBuilder) as unknown as NameReader;
+  /** The sheet of the name that was found last. The names in its formula are looked for there, too. */
+  let home: Parameters<IDefinedNamesService['getValueByName']>[2];
+  /* oxlint-disable no-underscore-dangle -- The library has no other place to change this. */
   lexer._getHasSheetNameDefinedName = (token) => token;
+  const readFormula = lexer._handleNestedDefinedName.bind(lexer);
+  lexer._handleNestedDefinedName = (formula, place) => readFormula(formula, { ...place, sheetId: home });
+  /* oxlint-enable no-underscore-dangle */
   const config = services.get(IFormulaCurrentConfigService);
   const names = services.get(IDefinedNamesService);
   const find = names.getValueByName.bind(names);
@@ -50,6 +61,7 @@ function findNamesOfSheets(services: Injector): void {
     const sheetId = sheet === undefined ? ownSheetId : config.getSheetNameMap()[unitId]?.[sheet];
     const found = find(unitId, name, sheetId);
     const scope = found?.localSheetId ?? 'AllDefaultWorkbook';
+    home = scope === 'AllDefaultWorkbook' ? ownSheetId : scope;
     return !sheetId || scope === 'AllDefaultWorkbook' || scope === sheetId ? found : null;
   };
 }
