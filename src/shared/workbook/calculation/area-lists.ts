@@ -73,8 +73,12 @@ for (const name of CONTEXT) {
   };
 }
 
-/** These return a list with a result for each area. */
-const TAKES_AREAS = 'AVERAGEIF AVERAGEIFS COUNTBLANK COUNTIF COUNTIFS MAXIFS MINIFS SUBTOTAL SUMIF SUMIFS';
+/** These return a list with a result for each area, or for each criterion. By the position of their first criterion. */
+const TAKES_AREAS = {
+  1: 'AVERAGEIF COUNTIF COUNTIFS SUMIF',
+  2: 'AVERAGEIFS MAXIFS MINIFS SUMIFS',
+  Infinity: 'COUNTBLANK SUBTOTAL',
+};
 
 const itemsOf = (list: FunctionVariantType) => (list as ArrayValueObject).getArrayValue() as BaseValueObject[][];
 
@@ -111,15 +115,26 @@ export function computeAreaLists(services: Injector): void {
 
   const areasOf = (value: FunctionVariantType) =>
     value instanceof BaseReferenceObject && value.isMultiArea() ? (value as AreaList).getAreas() : undefined;
+  /** Such as `一月:三月!A1`. */
+  const isSheetRange = (value: FunctionVariantType) =>
+    areasOf(value) !== undefined && (value as unknown as BaseReferenceObject).getToken() !== '';
   const followFilter = (area: BaseReferenceObject) => {
     const { startRow, endRow } = area.getRangePosition();
     area.setFilteredOutRows(config.getFilteredOutRows(area.getUnitId(), area.getSheetId(), startRow, endRow));
   };
   const forEachArea =
+    (first: number) =>
     (calculate: Calculate): Calculate =>
     (...values) => {
       if (!values.some(areasOf)) return calculate(...values);
-      const lists = values.map((value) => areasOf(value) ?? (value.isArray() ? itemsOf(value) : [[value]]));
+      // Other programs can't search `一月:三月!A:A` either. A list with a result for each sheet would show the first one's.
+      if (values.some(isSheetRange)) return ErrorValueObject.create(ErrorType.VALUE);
+      const lists = values.map((value: FunctionVariantType, index) => {
+        const isCriterion = index >= first && index % 2 === first % 2;
+        const isRange = isCriterion && value instanceof BaseReferenceObject && !areasOf(value);
+        const list = isRange ? value.toArrayValueObject() : value;
+        return areasOf(list) ?? (list.isArray() ? itemsOf(list) : [[list]]);
+      });
       const computeAt = (y: number, x: number) => {
         const items = lists.map((list) => {
           const row = list.length === 1 ? list[0]! : list[y];
@@ -135,5 +150,5 @@ export function computeAreaLists(services: Injector): void {
         Array.from({ length: rowCount }, (_, y) => Array.from({ length: columnCount }, (__, x) => computeAt(y, x))),
       );
     };
-  wrapFunctions(functions, TAKES_AREAS, forEachArea);
+  for (const [first, names] of Object.entries(TAKES_AREAS)) wrapFunctions(functions, names, forEachArea(Number(first)));
 }
