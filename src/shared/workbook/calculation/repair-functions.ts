@@ -193,6 +193,7 @@ export function repairFunctions(services: Injector): void {
   wrap('YEARFRAC', withActualYears);
   wrap('DB', withLastMonths);
   wrap('CODE', withChineseCodes);
+  wrap('CHAR', withChineseCharacters);
   wrap('AVERAGEA MAXA MINA STDEVA STDEVPA VARA VARPA', withTextsAsZeros);
   measureWithoutReading(functions.getExecutor('COUNTBLANK')!);
   wrap('COUNTBLANK COUNTIF COUNTIFS', withUnusedCells);
@@ -446,15 +447,18 @@ const withLastMonths =
     if (!isLast || items.some((item) => item.isArray())) return calculate(...values);
     const before = calculate(items[0]!, items[1]!, items[2]!, items[2]!, items[4]!) as BaseValueObject;
     const rate = Number((1 - (salvage! / cost!) ** (1 / life!)).toFixed(3));
-    const rest = Number(before.getValue()) * (1 - rate) * (1 - Math.floor(month) / 12);
-    return before.isError() ? before : NumberValueObject.create(rest);
+    const part = Math.floor(month) / 12;
+    const rest = cost! * (1 - rate * part) * (1 - rate) ** (life! - 1);
+    return before.isError() ? before : NumberValueObject.create(rest * rate * (1 - part));
   };
+
+const GBK = new TextDecoder('gbk');
+const readGbk = (code: number) => GBK.decode(Uint8Array.of(code >> 8, code & 0xff));
 
 let chineseCodes: Map<string, number> | undefined;
 function listChineseCodes(): Map<string, number> {
-  const decoder = new TextDecoder('gbk');
   const codes = Array.from({ length: 0xfeff - 0x8140 }, (_, index) => 0x8140 + index);
-  return new Map(codes.map((code) => [decoder.decode(Uint8Array.of(code >> 8, code & 0xff)), code]));
+  return new Map(codes.map((code) => [readGbk(code), code]));
 }
 
 /** The usual formulas for the first letter of a name's pinyin compare the character's code in Chinese Windows. */
@@ -466,6 +470,14 @@ const withChineseCodes = (calculate: Calculate): Calculate => {
   };
   return (text) => (text!.isArray() ? (text as ArrayValueObject).map(read) : read(text as BaseValueObject));
 };
+
+/** Finds the character again that `CODE` has given the number of. */
+const withChineseCharacters = (calculate: Calculate): Calculate =>
+  forEachItem((number) => {
+    const code = Math.floor(Number(number!.getValue()));
+    const character = code >= 0x8140 && code < 0xfeff ? readGbk(code) : '';
+    return character.length === 1 && character !== '\ufffd' ? StringValueObject.create(character) : calculate(number!);
+  });
 
 /** MAXA and MINA would count a blank cell as 0. A copy of another cell in its place changes neither result. */
 const withoutBlanks =
