@@ -3,6 +3,7 @@ import { join } from 'node:path';
 import { beforeAll, describe, expect, test } from 'vitest';
 import type { ZarnApi } from '#shared/bridge/contract';
 import { DIALECTS } from '../support/dialects.ts';
+import { chooseForRow, openMyFiles, saveElsewhere, storedDrive } from '../support/drive.ts';
 import { computer, control, page, restartApp, setUpJourney } from '../support/journey.ts';
 import { approve, ask, startTask } from '../support/person.ts';
 import { askOnPhone, openPhone } from '../support/phone.ts';
@@ -125,6 +126,22 @@ describe.each(DIALECTS.slice(0, 2))('dialect: $dialect', ({ env }) => {
     await phone.getByRole('button', { name: '写文件 给手机' }).click();
     await approve(page);
     await phoneAnswer(phone).getByRole('link', { name: '给手机.md' }).waitFor();
+  });
+
+  test('a phone turn reads the present version of a drive file that its task has got', async () => {
+    const phone = await openPhone();
+    storedDrive().addFile('报价.md', '单价 100');
+    await openMyFiles();
+    await chooseForRow('报价.md', '添加到任务');
+    await ask(page, '核对单价');
+    await desktopSays('已完成');
+    const sent = page.getByTestId('chat-user').getByRole('button', { name: '报价.md' });
+    const copy = await sent.locator('[title]').first().getAttribute('title');
+    await saveElsewhere('报价.md', '单价 120');
+    await phone.getByRole('button', { name: '核对单价' }).click();
+    await askOnPhone(phone, `读取 ${copy}`);
+    await phoneButton(phone, '本次允许').click();
+    await phoneSays(phone, '单价 120');
   });
 
   test("a phone turn's card survives a reload and a failed answer", async () => {

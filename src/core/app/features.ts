@@ -230,6 +230,7 @@ export async function createFeatures(deps: FeaturesDeps) {
     notifications,
     noteUnread: (conversationId, unread) => chat.noteUnread(conversationId, unread),
     noteBrokenOff: (conversationId) => chat.noteBrokenOff(conversationId),
+    renewAttached: drive.handlers.cloudFiles.renewAttached,
   });
 
   const skills: Skills = createSkills({
