@@ -10,6 +10,7 @@ import { audit } from '../support/audit.ts';
 import { chooseEnvironment } from '../support/cloud-tasks.ts';
 import { button, chooseForRow, openMyFiles, saveElsewhere, storedDrive } from '../support/drive.ts';
 import { computer, fakeProgram, page, programsDir, setUpJourney } from '../support/journey.ts';
+import { holdModel } from '../support/model.ts';
 import { ask, headline } from '../support/person.ts';
 
 // A file that leaves the application has what the user sees, unless they have decided otherwise.
@@ -179,4 +180,21 @@ test('a drive file is not replaced while the agent works on its copy', async () 
   expect(await readFile(copy, 'utf8')).toBe('单价 100');
   await button('停止').click();
   await expect.poll(() => readFile(copy, 'utf8')).toBe('单价 120');
+});
+
+test('a queued message finds what was changed in a drive file during the turn before it', async () => {
+  storedDrive().addFile('库存.md', '剩 5 件');
+  await openMyFiles();
+  await chooseForRow('库存.md', '添加到任务');
+  await chooseEnvironment(page, '本地');
+  const answer = holdModel();
+  await ask(page, '核对');
+  const sent = page.getByTestId('chat-user').getByRole('button', { name: '库存.md' });
+  const copy = (await sent.locator('[title]').first().getAttribute('title'))!;
+  await ask(page, '慢慢再核对');
+  await page.getByTestId('composer-queued').waitFor();
+  await saveElsewhere('库存.md', '剩 3 件');
+  answer();
+  await page.getByText('第  1 秒').waitFor();
+  expect(await readFile(copy, 'utf8')).toBe('剩 3 件');
 });

@@ -1,13 +1,32 @@
+import type { ZarnApi } from '#shared/bridge/contract';
 import { isHttpUrl } from '#shared/files/preview-targets';
-import { zarn } from '../bridge/zarn.ts';
+import type { StoreContext } from './context.ts';
 import { hasChangesOf, useUnsavedTabs } from './unsaved-tabs.ts';
+import { isComposerInCloud } from './uploads.ts';
 
 /**
  * Brings those of the files up to date that are copies of drive files, except what the user is changing. `localTaskId` is the
  * task whose agent may be working on them. Resolves to whether there were newer versions.
  */
-export async function renewDriveCopies(files: readonly string[], localTaskId?: string): Promise<boolean> {
+export async function renewDriveCopies(
+  { cloudFiles }: Pick<ZarnApi, 'cloudFiles'>,
+  files: readonly string[],
+  localTaskId?: string,
+): Promise<boolean> {
   const tabs = Object.values(useUnsavedTabs.getState());
   const paths = files.filter((path) => !isHttpUrl(path) && !tabs.some((tab) => hasChangesOf(tab, path)));
-  return paths.length > 0 && zarn.cloudFiles.renewAttached(paths, localTaskId).catch(() => false);
+  return paths.length > 0 && cloudFiles.renewAttached(paths, localTaskId).catch(() => false);
+}
+
+/** Calls `renewDriveCopies` for the files that a task has got with its questions. Returns undefined if there are none. */
+export function renewTaskFiles(
+  { zarn, get }: Pick<StoreContext, 'zarn' | 'get'>,
+  taskId: string,
+): Promise<boolean> | undefined {
+  const questions = (get().messages[taskId] ?? []).filter(({ role }) => role === 'user');
+  const files = questions.flatMap(({ blocks }) =>
+    blocks.flatMap((block) => (block.type === 'file' && block.url) || []),
+  );
+  const localTaskId = isComposerInCloud(get(), taskId) ? undefined : taskId;
+  return files.length > 0 ? renewDriveCopies(zarn, [...new Set(files)], localTaskId) : undefined;
 }

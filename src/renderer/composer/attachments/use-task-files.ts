@@ -3,7 +3,7 @@ import { zarn } from '../../bridge/zarn.ts';
 import { EMPTY_DRAFT, fileKey } from '../../chat-model/composer-draft.ts';
 import { isRunActive } from '../../chat-model/run.ts';
 import { composerDraftKey } from '../../store/composer-drafts.ts';
-import { renewDriveCopies } from '../../store/drive-copies.ts';
+import { renewTaskFiles } from '../../store/drive-copies.ts';
 import { useAppStore } from '../../store/index.ts';
 import { useUnsavedTabs } from '../../store/unsaved-tabs.ts';
 import { isComposerInCloud } from '../../store/uploads.ts';
@@ -14,18 +14,6 @@ import { textStart } from '../editor/chips.ts';
 async function untilReleased(): Promise<void> {
   if (!document.querySelector(':active')) return;
   await new Promise((resolve) => addEventListener('pointerup', () => setTimeout(resolve), { once: true }));
-}
-
-/**
- * Brings the drive files that a task has got with its questions up to date, except those that the user is changing. Resolves
- * to whether there were newer ones.
- */
-async function renewDriveFiles(taskId: string, isInCloud: boolean): Promise<boolean> {
-  const questions = (useAppStore.getState().messages[taskId] ?? []).filter(({ role }) => role === 'user');
-  const files = questions.flatMap(({ blocks }) =>
-    blocks.flatMap((block) => (block.type === 'file' && block.url) || []),
-  );
-  return renewDriveCopies([...new Set(files)], isInCloud ? undefined : taskId);
 }
 
 /**
@@ -79,7 +67,7 @@ export function useTaskFiles(editor: EditorRef, conversationId: string | undefin
     const offered = new Set<string>();
     const offerFiles = () => {
       if (isInCloud) void offer(conversationId, offered);
-      void renewDriveFiles(conversationId, isInCloud).then((isRenewed) => {
+      void renewTaskFiles({ zarn, get: useAppStore.getState }, conversationId)?.then((isRenewed) => {
         if (isRenewed && isInCloud) void offer(conversationId, offered);
       });
     };

@@ -36,7 +36,7 @@ export function FileTabBarActions({ tabId, payload, ctx }: DockPaneProps) {
   }, [path, reloadToken]);
 
   /** Somebody may have saved the drive file of which this is a copy. */
-  const renew = (file: string) => renewDriveCopies([file], ctx.conversationId);
+  const renew = (file: string) => renewDriveCopies(zarn, [file], ctx.conversationId);
 
   async function openFolder(file: string): Promise<void> {
     const identity = artifactIdentityKey({ path: file });
