@@ -464,6 +464,10 @@ test('a skill learns under which name its file was stored, and that a search has
   await writeFile(localPath, '新');
   stored.addFile('报告.txt', '旧');
   expect(await upload({ localPath, parentId: 'root' })).toMatchObject({ ok: true, name: '报告 (1).txt' });
+  const monthly = { localPath, name: '一月/月报.txt' };
+  const first = await upload(monthly);
+  expect(first).toMatchObject({ ok: true, name: '一月_月报.txt' });
+  expect(await upload({ ...monthly, overwrite: true })).toEqual(first);
   expect(await find('没有')).toEqual({ ok: true, id: null });
   vi.spyOn(service, 'list').mockResolvedValue({ ok: true, folderId: 'root', entries: [], nextCursor: 'more' });
   expect(await find('没有')).toMatchObject({ ok: false, error: expect.stringContaining('没有找完') });

@@ -41,6 +41,11 @@ interface CloudFilesServiceOptions extends DriveNetwork, DriveTokenSources, Prog
   signal?: AbortSignal;
 }
 
+interface ServiceUploadInput extends DriveUploadInput {
+  /** Fails with `changedInDrive` if the upload would replace a newer version than the one that the file was made from. */
+  refusesOutdated?: boolean;
+}
+
 export type CloudFilesService = ReturnType<typeof createCloudFilesService>;
 
 const refuse = (error: string) => ({ ok: false as const, error });
@@ -80,7 +85,7 @@ export function createCloudFilesService(options: CloudFilesServiceOptions) {
     return write(label, run, { force: true });
   }
 
-  async function upload(input: DriveUploadInput, signal: AbortSignal): Promise<DriveUploadResult> {
+  async function upload(input: ServiceUploadInput, signal: AbortSignal): Promise<DriveUploadResult> {
     const filePath = textOf(input.path);
     if (!filePath) return refuse(DRIVE_UPLOAD_BAD_REQUEST);
     const name = textOf(input.name);
@@ -89,10 +94,15 @@ export function createCloudFilesService(options: CloudFilesServiceOptions) {
     const copy = await copies.at(filePath).catch(() => undefined);
     let place: DrivePlace = { parentId: input.parentId, fileName };
     if (typeof input.overwrite === 'string' && copy) place = await findOriginal(provider, copy, place);
+    const findConflictAt = (replaced: DrivePlace, sentBytes?: number) =>
+      findConflict(provider, copy, replaced, (...versions) => isInDrive(...versions, signal), sentBytes);
     const checkVersion = async (sentBytes?: number) =>
-      input.overwrite === 'unchanged'
-        ? findConflict(provider, copy, place, (...versions) => isInDrive(...versions, signal), sentBytes)
-        : undefined;
+      input.overwrite === 'unchanged' ? findConflictAt(place, sentBytes) : undefined;
+    const checkReplaced = async (parentId: string) => {
+      const replaced = { parentId, fileName: place.fileName };
+      const isMadeFromIt = copy?.version.modifiedAt && (await isOriginalAt(provider, copy, replaced));
+      return isMadeFromIt ? findConflictAt(replaced) : undefined;
+    };
     const conflict = await checkVersion();
     if (conflict) return conflict;
     const emit = createProgressEmitter(options, 'upload', textOf(input.transferId), place.fileName);
@@ -109,6 +119,7 @@ export function createCloudFilesService(options: CloudFilesServiceOptions) {
       refusesSameName,
       signal,
       checkBeforeRetry,
+      ...(input.refusesOutdated && { checkReplaced }),
     };
     const result = await write('上传', (access) =>
       uploader.upload(access, { ...request, onProgress: (bytes) => emit(bytes, total) }),
@@ -135,7 +146,7 @@ export function createCloudFilesService(options: CloudFilesServiceOptions) {
     space: () => provider.space(),
     download: (input: DriveDownloadInput, cancellation?: AbortSignal) =>
       downloads.run(input.transferId, (signal) => download(input, signal), cancellation),
-    upload: (input: DriveUploadInput, cancellation?: AbortSignal) =>
+    upload: (input: ServiceUploadInput, cancellation?: AbortSignal) =>
       uploads.run(input.transferId, (signal) => upload(input, signal), cancellation),
     async renewAttached(paths: string[], mayRenew = () => true): Promise<boolean> {
       const renewing = paths.map((path) => downloads.run('', (signal) => renewAttached(path, mayRenew, signal)));
@@ -143,15 +154,6 @@ export function createCloudFilesService(options: CloudFilesServiceOptions) {
       return results.some((result) => result.status === 'fulfilled' && result.value);
     },
     hasLocalChanges: async (path: string) => (await copies.at(path))?.isChanged ?? false,
-    /** Returns whether the drive's file at `place` has changed since the local file was made from it. */
-    async isOutdated(path: string, place: DrivePlace, cancellation?: AbortSignal): Promise<boolean> {
-      const copy = await copies.at(path).catch(() => undefined);
-      const madeFrom = copy?.version.modifiedAt;
-      if (!copy || !madeFrom || !(await isOriginalAt(provider, copy, place))) return false;
-      const stored = await entryOf(copy.id);
-      if (!stored?.modifiedAt || stored.modifiedAt === madeFrom) return false;
-      return (await downloads.run('', (signal) => isInDrive(copy, stored, signal), cancellation)) !== true;
-    },
     cancelDownload(transferId: string): boolean {
       const isCancelled = downloads.cancel(transferId);
       if (isCancelled) logger?.info(`[cloud-file] 已按用户请求中断下载 transferId=${transferId.trim()}`);

@@ -1,12 +1,10 @@
-import { basename } from 'node:path';
-import { CLOUD_FILES_ROOT_ID, DRIVE_UPLOAD_FOLDER_NAME, type DriveResult } from '#shared/drive/files';
+import { CLOUD_FILES_ROOT_ID, type DriveResult } from '#shared/drive/files';
 import { type Fields, textOf } from '#shared/lib/fields';
 import type { DriveLog } from '../rest/request.ts';
 import type { CloudFilesService } from '../service/cloud-files.ts';
 
 const FIND_MAX_PAGES = 20;
-const CHANGED_IN_DRIVE =
-  '云空间里的文件在下载之后又被修改过，没有覆盖。请重新下载，把改动合并进去再上传；或者不加 overwrite，另存一份';
+const AFTER_CONFLICT = '，没有覆盖。请重新下载，把改动合并到新下载的文件里再上传；或者不加 overwrite，另存一份';
 const IDS = ['fileId', 'folderId', 'parentId', 'addParentFolder', 'removeParentFolder'];
 
 export type ToolResult<T = object> = ({ ok: true } & T) | { ok: false; error: string; authFailed: boolean };
@@ -103,22 +101,20 @@ export function createDriveSkillBridge({ service, requireFile, hasToken, logger 
       const { localPath: path, name, dirName, overwrite } = input;
       let { parentId } = input;
       await requireFile(path, 'read');
-      if (!parentId && (dirName || overwrite)) {
-        const folder = await openFolder(dirName ?? DRIVE_UPLOAD_FOLDER_NAME);
+      if (!parentId && dirName) {
+        const folder = await openFolder(dirName);
         if (!folder.ok) return folder;
         parentId = folder.id;
       }
       // Somebody may have saved the file while the agent was working on its copy.
-      const place = { parentId, fileName: name ?? basename(path) };
-      if (overwrite && (await service.isOutdated(path, place, signal))) return failed({ error: CHANGED_IN_DRIVE });
-      const result = await service.upload({ path, name, parentId, overwrite }, signal);
+      const result = await service.upload({ path, name, parentId, overwrite, refusesOutdated: true }, signal);
       if (result.ok) {
         const { fileId } = result;
         // The drive may have stored it under another name.
         return { ok: true as const, fileId, name: result.name, folder: await service.folderNameOf(fileId) };
       }
       logger?.warn(`[drive-skill-bridge] 上传失败 ${path}: ${result.error}`);
-      return failed(result);
+      return failed(result.changedInDrive ? { error: result.error + AFTER_CONFLICT } : result);
     },
 
     async download(

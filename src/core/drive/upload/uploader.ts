@@ -32,6 +32,8 @@ interface Upload {
   overwrite?: boolean;
   refusesSameName?: boolean;
   signal: AbortSignal;
+  /** Returns why the file of this name in the folder must not be replaced. */
+  checkReplaced?(folderId: string): Promise<DriveFailure | undefined>;
   /** Returns why an interrupted upload must not go on. */
   checkBeforeRetry?(): Promise<DriveFailure | undefined>;
   onProgress?(uploadedBytes: number): void;
@@ -77,7 +79,10 @@ async function uploadFile(session: WriteSession, upload: Upload, onOpened: (url:
   if (!file?.isFile()) return { ok: false, error: '找不到要上传的文件，它可能已被移动或删除' };
   const folder = await ensureDir(session, upload.parentId, upload.dirName);
   if (!folder.ok) return folder;
-  if (upload.overwrite) return sendFile(session, upload, file, folder.id, upload.fileName, onOpened);
+  if (upload.overwrite) {
+    const conflict = await upload.checkReplaced?.(folder.id);
+    return conflict ?? sendFile(session, upload, file, folder.id, upload.fileName, onOpened);
+  }
   let clash: { fileName: string; result: Uploaded } | undefined;
   for (;;) {
     const fileName = await chooseFreeName(session, folder.id, upload.fileName, '文件');
