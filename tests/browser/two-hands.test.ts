@@ -81,6 +81,20 @@ test.each([
   expect(await tab.text('input[aria-label]')).toBe('1200');
 });
 
+test("what the user types doesn't go into the agent's field if theirs is gone by then", async () => {
+  const tab = await agent.client.open(
+    agent.page(
+      '<input id="own"><input id="amount" aria-label="金额" oninput="document.querySelector(`#own`)?.remove()">',
+    ),
+  );
+  await click(tab, '#own');
+  await tab.act('type', { ref: await refOf(tab, '金额'), text: '1200' });
+  agent.user({ type: 'insert', text: '乙' });
+  await click(tab, '#amount');
+  agent.user({ type: 'insert', text: '￥' });
+  await expect.poll(() => tab.text('#amount')).toBe('￥1200');
+});
+
 test('what the user types goes on where they were in a frame of another site, also beside one that is busy', async () => {
   const frame = (host: string, html: string, inset = '0') => {
     const address = agent.page(html).replace('127.0.0.1', `${host}.localhost`);

@@ -18,8 +18,11 @@ function keepFocus(): () => boolean {
   const range = isSelected ? selection.getRangeAt(0).cloneRange() : undefined;
   return () => {
     element?.focus({ preventScroll: true });
-    // If that element is gone, the text must not go into another one.
-    if (focused() !== element) focused()?.blur();
+    // If that element is gone, the text must not go into another one. An input method would still write at the selection.
+    if (focused() !== element) {
+      focused()?.ownerDocument.getSelection()?.removeAllRanges();
+      focused()?.blur();
+    }
     if (range) {
       selection?.removeAllRanges();
       selection?.addRange(range);
