@@ -113,6 +113,16 @@ test.runIf(process.platform === 'linux')('other programs get what somebody has j
     .toBe('运费 20');
   await preview.getByText('运费 20').waitFor();
 
+  storedDrive().addFile('旧价.md', '旧价 5');
+  await openMyFiles();
+  await button('旧价.md').click();
+  await preview.getByText('旧价 5').waitFor();
+  storedDrive().remove(storedDrive().find('旧价.md')!);
+  await button('打开所在文件夹').click();
+  await expect
+    .poll(async () => readFile(join((await openedText()).trim(), '旧价.md'), 'utf8').catch(String))
+    .toBe('旧价 5');
+
   await chooseForRow(name, '添加到任务');
   await chooseEnvironment(page, '本地');
   await ask(page, '看看');

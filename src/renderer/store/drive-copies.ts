@@ -4,6 +4,9 @@ import type { StoreContext } from './context.ts';
 import { hasChangesOf, useUnsavedTabs } from './unsaved-tabs.ts';
 import { isComposerInCloud } from './uploads.ts';
 
+/** A message, or another program that gets a file, doesn't wait longer for newer versions. */
+export const RENEWAL_TIMEOUT_MS = 10_000;
+
 /**
  * Brings those of the files up to date that are copies of drive files, except what the user is changing. `localTaskId` is the
  * task whose agent may be working on them. Resolves to whether there were newer versions.

@@ -1,6 +1,7 @@
 import { CloudUpload, ExternalLink, FolderOpen, RotateCw, TriangleAlert } from 'lucide-react';
 import { useEffect, useState } from 'react';
 import { fileUrlToFsPath } from '#shared/files/preview-paths';
+import { withTimeout } from '#shared/lib/async';
 import { reportResultFileAction } from '../../analytics/index.ts';
 import { artifactFileName } from '../../artifacts/artifact-paths.ts';
 import { artifactIdentityKey } from '../../artifacts/artifacts.ts';
@@ -8,7 +9,8 @@ import { FILE_GONE, isFileGone } from '../../artifacts/file-actions.tsx';
 import { zarn } from '../../bridge/zarn.ts';
 import { type DockPaneProps, dockTabPayloadString, useDockStore } from '../../dock/index.ts';
 import { openOutside } from '../../previews/open-outside.ts';
-import { renewDriveCopies } from '../../store/drive-copies.ts';
+import { RENEWAL_TIMEOUT_MS, renewDriveCopies } from '../../store/drive-copies.ts';
+import { showToast } from '../../store/index.ts';
 import { IconButton } from '../../ui/icon-button.tsx';
 import { saveCopyBack } from './save-copy-back.ts';
 
@@ -36,7 +38,10 @@ export function FileTabBarActions({ tabId, payload, ctx }: DockPaneProps) {
   }, [path, reloadToken]);
 
   /** Somebody may have saved the drive file of which this is a copy. */
-  const renew = (file: string) => renewDriveCopies(zarn, [file], ctx.conversationId);
+  const renew = (file: string) =>
+    withTimeout(renewDriveCopies(zarn, [file], ctx.conversationId), RENEWAL_TIMEOUT_MS, () =>
+      showToast('云空间没有及时响应，使用的是这台电脑上的副本，可能不是最新版本'),
+    );
 
   async function openFolder(file: string): Promise<void> {
     const identity = artifactIdentityKey({ path: file });

@@ -162,8 +162,10 @@ export async function passOnPreviewed(
   take: (path: string) => void,
 ): Promise<void> {
   const isCurrent = !cloudParentId || previewTabId(entry.id) in useUnsavedTabs.getState();
+  const isBusy = preparing.has(entry.id);
   const path = isCurrent ? localPath : await renewPreview(entry);
-  if (path) take(path);
+  // What the tab shows may be all that is left of a deleted file.
+  if (path || !isBusy) take(path ?? localPath);
 }
 
 useBrowsing.subscribe(({ result }, before) => {
