@@ -1,6 +1,7 @@
 import { readFile, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { expect, test } from 'vitest';
+import { delay } from '#shared/lib/async';
 import { browserPane, enterAddress } from '../browser/browser-client.ts';
 import { deckOf, partOf } from '../editors/slide-deck.ts';
 import { slideEditor } from '../editors/slide-editor.ts';
@@ -172,6 +173,34 @@ test.each(['本地', '云端'] as const)('a task gets what is changed in its dri
   await expect.poll(stored).toBe('总额 4000');
   await button('保存回云空间').waitFor({ state: 'detached' });
 });
+
+test.each(['本地', '云端'] as const)(
+  'a drive file is renewed for a user who stays in the composer: %s',
+  async (environment) => {
+    const name = `运价${environment}.md`;
+    storedDrive().addFile(name, '每公里 10');
+    await openMyFiles();
+    await chooseForRow(name, '添加到任务');
+    await chooseEnvironment(page, environment);
+    await ask(page, '看看');
+    await headline(page).filter({ hasText: '已完成' }).waitFor();
+    const sent = page.getByTestId('chat-user').first().getByRole('button', { name });
+    const copy = (await sent.locator('[title]').first().getAttribute('title'))!;
+    const input = page.getByRole('textbox', { name: '任务描述' });
+    await input.click();
+    if (environment === '本地') await page.keyboard.insertText('慢慢');
+    // What the focus has begun ends before the colleague saves.
+    await delay(500);
+    await saveElsewhere(name, '每公里 12');
+    await page.keyboard.insertText('重算');
+    if (environment === '云端') await input.getByText(name).waitFor();
+    await page.keyboard.press('Enter');
+    if (environment === '本地') await page.getByText('第  1 秒').waitFor();
+    else await page.getByTestId('chat-answer').last().getByText(`已收到附件：${name}`).waitFor();
+    expect(await readFile(copy, 'utf8')).toBe('每公里 12');
+    if (environment === '本地') await button('停止').click();
+  },
+);
 
 test('a drive file is not replaced while the agent works on its copy', async () => {
   storedDrive().addFile('价目.md', '单价 100');

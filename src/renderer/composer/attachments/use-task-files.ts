@@ -71,8 +71,14 @@ export function useTaskFiles(editor: EditorRef, conversationId: string | undefin
         if (isRenewed && isInCloud) void offer(conversationId, offered);
       });
     };
+    // The composer may have kept the focus since the last message, while somebody has saved a drive file.
+    const beginMessage = () => editor.current?.view.state.doc.length === 0 && offerFiles();
     offerFiles();
     field.addEventListener('focus', offerFiles);
-    return () => field.removeEventListener('focus', offerFiles);
+    field.addEventListener('beforeinput', beginMessage);
+    return () => {
+      field.removeEventListener('focus', offerFiles);
+      field.removeEventListener('beforeinput', beginMessage);
+    };
   }, [editor, conversationId, isInCloud, isAtWorkHere, dockElements]);
 }
