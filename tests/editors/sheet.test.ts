@@ -942,9 +942,7 @@ test('a sum over several sheets follows changes, new names, inserted rows and a 
   expect(lowered('A2')).toMatchObject({ formula: 'SUM(正月:三月!A1)', value: 4 });
   expect(lowered('B2')).toMatchObject({ formula: 'SUM(正月:三月!$A$1:A2)*1', value: 24 });
 
-  await page.getByText('三月', { exact: true }).click({ button: 'right' });
-  await page.getByText('删除', { exact: true }).last().click();
-  await button('确定').click();
+  await deleteSheet('三月');
   const shortened = await savedFormulas();
   expect(shortened('A2')).toMatchObject({ formula: "SUM('正月:2 月'!A1)", value: 1 });
   expect(shortened('D2')).toMatchObject({ formula: "SUM('正月:2 月'!A1)-#REF!", value: { error: '#REF!' } });
@@ -953,16 +951,27 @@ test('a sum over several sheets follows changes, new names, inserted rows and a 
   expect((await savedFormulas())('A2')).toMatchObject({ formula: 'SUM(正月:三月!A1)', value: 4 });
 });
 
-test("a sheet's own names follow its new name, and go back when that is undone", async () => {
+async function deleteSheet(name: string) {
+  await page.getByText(name, { exact: true }).click({ button: 'right' });
+  await page.getByText('删除', { exact: true }).last().click();
+  await button('确定').click();
+}
+
+test("formulas with a sheet's own names follow when it is renamed or deleted, and go back when that is undone", async () => {
   const head = `<definedNames><definedName name="两倍">'1月'!合计*2</definedName>
     <definedName name="合计" localSheetId="1">'1月'!$A$1</definedName></definedNames>`;
-  const totals = ["<c><f>'1月'!合计+'1月'!A1</f><v>6</v></c>", '<c><f>两倍</f><v>6</v></c>'];
+  const totals = [
+    "<c><f>'1月'!合计+'1月'!A1</f><v>6</v></c>",
+    '<c><f>两倍</f><v>6</v></c>',
+    '<c><f>SUM(1月:มีนาคม!A1)</f><v>8</v></c>',
+  ];
   await open(
     '月份.xlsx',
     xlsxOf(
       [
         { name: '总表', rows: [totals] },
         { name: '1月', rows: [[3]] },
+        { name: 'มีนาคม', rows: [[5]] },
       ],
       { head },
     ),
@@ -974,17 +983,25 @@ test("a sheet's own names follow its new name, and go back when that is undone",
     await editor.state('已保存').waitFor();
     const cell = await cellsOnDisk('月份.xlsx');
     const names = readArchiveText(openOfficeArchive(await onDisk('月份.xlsx')), 'xl/workbook.xml')!;
-    return [cell('A1')?.formula, cell('A1')?.value, cell('B1')?.value, /[^>]*合计\*2/.exec(names)?.[0]];
+    const [a, b, c] = ['A1', 'B1', 'C1'].map((address) => cell(address)!);
+    return [a!.formula, a!.value, b!.value, /[^>]*\*2/.exec(names)?.[0], c!.formula, c!.value];
   };
   await rename('1月', '一月');
   await page.getByText('一月', { exact: true }).click();
   await editor.type('A1', '4');
-  expect(await saved()).toEqual(['一月!合计+一月!A1', 8, 8, '一月!合计*2']);
+  expect(await saved()).toEqual(['一月!合计+一月!A1', 8, 8, '一月!合计*2', 'SUM(一月:มีนาคม!A1)', 9]);
   await editor.select('A1');
   await page.keyboard.press('Control+z');
   await page.keyboard.press('Control+z');
   await page.getByText('1月', { exact: true }).waitFor();
-  expect(await saved()).toEqual(["'1月'!合计+'1月'!A1", 6, 6, "'1月'!合计*2"]);
+  const original = ["'1月'!合计+'1月'!A1", 6, 6, "'1月'!合计*2", "SUM('1月:มีนาคม'!A1)", 8];
+  expect(await saved()).toEqual(original);
+  const error = { error: '#REF!' };
+  await deleteSheet('1月');
+  expect(await saved()).toEqual(['#REF!+#REF!', error, error, '#REF!*2', 'SUM(มีนาคม!A1)', 5]);
+  await editor.select('A1');
+  await page.keyboard.press('Control+z');
+  expect(await saved()).toEqual(original);
 });
 
 test('an array formula from a file fills its range, and no part of it can be changed', async () => {

@@ -7,6 +7,7 @@ import {
   SetRangeValuesMutation,
   SetWorksheetNameMutation,
   SheetInterceptorService,
+  type ISequenceNode,
   deserializeRangeWithSheet,
   needsQuoting,
   sequenceNodeType,
@@ -20,10 +21,10 @@ type Parts = Pick<GridParts, 'api' | 'services' | 'workbook'>;
 
 const CELL = String.raw`\$?[A-Z]{1,3}\$?\d+`;
 const CELLS = String.raw`${CELL}(?::${CELL})?|\$?[A-Z]{1,3}:\$?[A-Z]{1,3}|\$?\d+:\$?\d+`;
-const NAME = String.raw`[\p{L}_][\p{L}\d_.]*`;
-/** `一月:三月!B2` or `'1 月:3 月'!B2:B9`. */
+const NAME = String.raw`[\p{L}\p{M}\d_.]+`;
+/** `一月:三月!B2` or `'1 月:3 月'!B2:B9`, but not the end of `一月!B2:一月!B9`. */
 const SHEET_RANGE = new RegExp(
-  String.raw`(?:'((?:[^':]|'')+:(?:[^':]|'')+)'|(?<![\p{L}\d_.$])(${NAME}:${NAME}))!(${CELLS})|${LITERAL}`,
+  String.raw`(?:'((?:[^':]|'')+:(?:[^':]|'')+)'|(?<![\p{L}\p{M}\d_.$!])(${NAME}:${NAME}))!(${CELLS})|${LITERAL}`,
   'giu',
 );
 
@@ -38,7 +39,7 @@ function replaceSheetRanges(formula: string, replace: (sheets: string[], cells: 
   });
 }
 
-const PLAIN_NAME = new RegExp(`^${NAME}$`, 'u');
+const PLAIN_NAME = /^[\p{L}_][\p{L}\p{M}\d_.]*$/u;
 const isPlain = (name: string) => PLAIN_NAME.test(name) && !needsQuoting(name.toUpperCase());
 
 /** LibreOffice can't read the names in quotes, so they get them only where they must. */
@@ -77,15 +78,8 @@ export function followSheetRanges(parts: Parts): void {
       );
     // By then, the grid has changed the references to cells. Names such as `一月!合计` are left.
     queueMicrotask(() => {
-      const unitId = workbook.getId();
       for (const change of changeFormulas(parts, rename).redos)
         api.syncExecuteCommand(change.id, change.params, { onlyLocal: true });
-      for (const definition of Object.values(services.get(IDefinedNamesService).getDefinedNameMap(unitId) ?? {})) {
-        const formulaOrRefString = rename(definition.formulaOrRefString);
-        if (formulaOrRefString === definition.formulaOrRefString) continue;
-        const params = { unitId, ...definition, formulaOrRefString };
-        api.syncExecuteCommand(SetDefinedNameMutation.id, params, { onlyLocal: true });
-      }
     });
   });
   // Without its first or last sheet, the reference ends at the next one.
@@ -98,23 +92,18 @@ export function followSheetRanges(parts: Parts): void {
       const removed = workbook.getSheetBySheetId(subUnitId)!.getSheetName();
       const neighbour = (end: string, other: string) =>
         isSame(end, removed) ? names[indexOf(end) + Math.sign(indexOf(other) - indexOf(end))]! : end;
-      const withoutSheet = (formula: string) =>
-        '=' +
-        lexer
-          .sequenceNodesBuilder(formula)!
-          .map((node) => {
-            if (typeof node === 'string') return node;
-            const isRemoved =
-              node.nodeType === sequenceNodeType.REFERENCE &&
-              isSame(deserializeRangeWithSheet(node.token).sheetName, removed);
-            return isRemoved ? '#REF!' : node.token;
-          })
-          .join('');
-      const { redos, undos } = changeFormulas(parts, (formula) => {
-        const changed = changeEnds(formula, neighbour);
-        return changed === formula ? formula : withoutSheet(changed);
-      });
-      const isKept = ({ params: change }: (typeof redos)[number]) => change.subUnitId !== subUnitId;
+      const isRemoved = ({ nodeType, token }: ISequenceNode) => {
+        const { sheetName, unitId } = deserializeRangeWithSheet(token);
+        return nodeType !== sequenceNodeType.STRING && !unitId && isSame(sheetName, removed);
+      };
+      // The grid does this for references to cells, but not for names such as `一月!合计`.
+      const withoutSheet = (formula: string) => {
+        const nodes = lexer.sequenceNodesBuilder(formula) ?? [];
+        const tokens = nodes.map((node) => (typeof node === 'string' ? node : isRemoved(node) ? '#REF!' : node.token));
+        return tokens.includes('#REF!') ? `=${tokens.join('')}` : formula;
+      };
+      const { redos, undos } = changeFormulas(parts, (formula) => withoutSheet(changeEnds(formula, neighbour)));
+      const isKept = ({ params: change }: FormulaMutation) => change.subUnitId !== subUnitId;
       return { redos: redos.filter(isKept), undos: undos.filter(isKept) };
     },
   });
@@ -154,25 +143,42 @@ function forEachFormula(
   }
 }
 
-/** Returns the mutations that change the formulas, and those that undo it. */
-function changeFormulas({ workbook }: Parts, change: (formula: string) => string) {
-  const mutationOf = (subUnitId: string, row: number, column: number, f: string) => ({
-    id: SetRangeValuesMutation.id,
-    params: {
-      unitId: workbook.getId(),
-      subUnitId,
-      cellValue: { [row]: { [column]: { f } } },
-      // Keeps the range of an array formula.
-      trigger: RemoveSheetCommand.id,
-    },
-  });
-  const redos: ReturnType<typeof mutationOf>[] = [];
-  const undos: typeof redos = [];
-  forEachFormula(workbook, (formula, sheetId, row, column) => {
+interface FormulaMutation {
+  id: string;
+  params: {
+    unitId: string;
+    subUnitId?: string;
+    cellValue?: Record<number, Record<number, { f: string }>>;
+    formulaOrRefString?: string;
+  };
+}
+
+/** Returns the mutations that change the formulas of cells and names, and those that undo it. */
+function changeFormulas({ services, workbook }: Parts, change: (formula: string) => string) {
+  const unitId = workbook.getId();
+  const redos: FormulaMutation[] = [];
+  const undos: FormulaMutation[] = [];
+  forEachFormula(workbook, (formula, subUnitId, row, column) => {
     const changed = change(formula);
     if (changed === formula) return;
-    redos.push(mutationOf(sheetId, row, column, changed));
-    undos.push(mutationOf(sheetId, row, column, formula));
+    for (const [list, f] of [
+      [redos, changed],
+      [undos, formula],
+    ] as const) {
+      // In a large workbook, a mutation for each cell would take seconds.
+      if (list.at(-1)?.params.subUnitId !== subUnitId) {
+        // The trigger keeps the range of an array formula.
+        const params = { unitId, subUnitId, cellValue: {}, trigger: RemoveSheetCommand.id };
+        list.push({ id: SetRangeValuesMutation.id, params });
+      }
+      (list.at(-1)!.params.cellValue![row] ??= {})[column] = { f };
+    }
   });
+  for (const name of Object.values(services.get(IDefinedNamesService).getDefinedNameMap(unitId) ?? {})) {
+    const formulaOrRefString = change(`=${name.formulaOrRefString}`).slice(1);
+    if (formulaOrRefString === name.formulaOrRefString) continue;
+    redos.push({ id: SetDefinedNameMutation.id, params: { unitId, ...name, formulaOrRefString } });
+    undos.push({ id: SetDefinedNameMutation.id, params: { unitId, ...name } });
+  }
   return { redos, undos };
 }
