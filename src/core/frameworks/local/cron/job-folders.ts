@@ -35,7 +35,7 @@ export interface JobFoldersDeps {
 }
 
 /** The fields of a job that name its folder. */
-interface JobFolder {
+export interface JobFolder {
   workspace_id: string;
   project_dir: string;
 }

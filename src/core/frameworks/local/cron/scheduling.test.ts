@@ -206,6 +206,21 @@ test('a one-time task whose minute passes while it is being created runs at once
   }
 });
 
+test('a one-time task that is due at once can only run in its folder', async () => {
+  const { create } = rpc;
+  const spy = vi
+    .spyOn(rpc, 'create')
+    .mockImplementation(async (job) => Object.assign(await create(job), { created_at: Date.now() / 1000 }));
+  const task = { ...TASK, schedule: { kind: 'once', runAt: Date.now() + 5000 } } as const;
+  const { id, enabled } = await scheduling.facet.create(task);
+  expect(spy).toHaveBeenCalledWith(expect.objectContaining({ enabled: false }));
+  expect([enabled, jobOf(id)]).toMatchObject([true, { enabled: true, project_dir: '/ws-new' }]);
+
+  vi.spyOn(rpc, 'update').mockRejectedValueOnce(new Error('磁盘空间不足'));
+  await expect(scheduling.facet.create(task)).rejects.toThrow('磁盘空间不足');
+  expect([...jobs.keys()]).toEqual([id]);
+});
+
 test('a one-time task that the gateway has passed over is run late, but only once', async () => {
   const asked: string[] = [];
   vi.spyOn(rpc, 'runNow').mockImplementation(async (id) => void asked.push(id));

@@ -16,13 +16,14 @@ import {
   toCronJobPatch,
 } from '#core/cron';
 import type { CronScope, CronSource, CronTask, CronTaskInput, CronTaskPatch, TaskSchedule } from '#shared/cron/cron';
+import { MINUTE_MS } from '#shared/cron/cron-expression';
 import { isOver, oncePastError } from '#shared/cron/write-cron';
 import { SerialQueue } from '#shared/lib/async';
 import { errorMessage } from '#shared/lib/errors';
 import { textOf } from '#shared/lib/fields';
 import { FrameworkError } from '../../errors.ts';
 import type { BlockedRunsDeps, UnfinishedRun } from './blocked-runs.ts';
-import { JobFolders, type JobFoldersDeps } from './job-folders.ts';
+import { type JobFolder, JobFolders, type JobFoldersDeps } from './job-folders.ts';
 import { type OpenRuns, RUN_LEAD_MS } from './open-runs.ts';
 import { APPROVED_PROFILE, type TaskApprovals } from './task-approvals.ts';
 
@@ -60,8 +61,9 @@ function expiryOf(job: GatewayCronJobRow): CronJobPatch {
   return job.enabled === false && !job.expired && isMissed(job) ? { expired: true } : {};
 }
 
+/** The gateway stores only the minute, so it may run a task at its beginning. */
 function isDueSoon(schedule: TaskSchedule | undefined): boolean {
-  return schedule?.kind === 'once' && schedule.runAt < Date.now() + RUN_LEAD_MS;
+  return schedule?.kind === 'once' && schedule.runAt - (schedule.runAt % MINUTE_MS) < Date.now() + RUN_LEAD_MS;
 }
 
 /** The user's scheduled tasks: gateway jobs combined with their desktop-side meta. */
@@ -100,17 +102,19 @@ export class ScheduledTasks {
     const rpc = await this.#deps.rpc();
     // Create the folder first, because the job may be due immediately.
     const folder = await this.#folders.create(Date.now());
+    const mayRun = isDueSoon(input.schedule);
     // A reconciliation in between would give the job another folder.
     const request = () =>
       this.#reconcileQueue.run(async () => {
         const params = toCronJobCreateParams(withTimeAhead(input));
-        const job = await this.#deps.approvals.save({}, params, () => this.#createJob(rpc, params));
+        const create = () => this.#createJob(rpc, params, mayRun ? folder : undefined);
+        const job = await this.#deps.approvals.save({}, params, create);
         // Without a folder, the task is still usable.
-        return folder ? this.#change(rpc, job, { ...folder }).catch(() => job) : job;
+        return folder && !mayRun ? this.#change(rpc, job, { ...folder }).catch(() => job) : job;
       });
     let row: GatewayCronJobRow;
     try {
-      row = await (isDueSoon(input.schedule) ? this.#deps.openRuns.start(request) : request());
+      row = await (mayRun ? this.#deps.openRuns.start(request) : request());
     } catch (error) {
       if (folder) await this.#folders.release(folder.workspace_id);
       throw error;
@@ -119,12 +123,16 @@ export class ScheduledTasks {
     return this.#record(row, { scope, source, ...(folder && { workspaceId: folder.workspace_id }) });
   }
 
-  /** A gateway may keep a job that it couldn't store. With it, another attempt would make a second task. */
-  async #createJob(rpc: CronJobRpc, params: CronJobPatch): Promise<GatewayCronJobRow> {
+  /** Pass the folder if the job may be due at once. Its run must not begin without it. */
+  async #createJob(rpc: CronJobRpc, params: CronJobPatch, folder?: JobFolder): Promise<GatewayCronJobRow> {
     const [known, startedAt] = [this.#deps.meta.state, Date.now()];
     try {
-      return { ...params, ...(await rpc.create(params)) };
+      if (!folder) return { ...params, ...(await rpc.create(params)) };
+      // The gateway takes the folder only in an update, so the job is off until then.
+      const job = await rpc.create({ ...params, enabled: false });
+      return await this.#change(rpc, { ...params, ...job }, { ...folder, enabled: params.enabled });
     } catch (error) {
+      // A gateway may keep a job that it couldn't store. With it, another attempt would make a second task.
       const isNew = ({ id, created_at }: GatewayCronJobRow) =>
         !known.has(id) && (secondsToMs(created_at) ?? 0) > startedAt - 1000;
       const isAlike = ({ name, description }: GatewayCronJobRow) =>
