@@ -302,6 +302,15 @@ test("the sheet editor's results for another day are computed anew", async () =>
   }
 });
 
+test('old results for another day stay if there are too many formulas to compute them anew', async () => {
+  const parts = { 'docProps/app.xml': '<Properties/>' };
+  const many = Array.from({ length: 13 }, () => Array<string>(16_000).fill('<c><f>1+1</f><v>2</v></c>'));
+  const saved = markResults(xlsxOf([{ rows: [['<c><f>TODAY()-TODAY()+7</f><v>20</v></c>'], ...many] }], { parts }));
+  const [sheet] = (await parseSpreadsheetWorkbook(saved.slice().buffer)).sheets;
+  expect(sheet!.rows.slice(0, 2).map(({ cells }) => cells[0]!.text)).toEqual(['20', '2']);
+  expect(sheet!.omitted).toEqual(['按今天日期计算的结果']);
+});
+
 test('a data bar follows its fixed limits', async () => {
   const limits = '<cfvo type="num" val="0"/><cfvo type="num" val="100"/>';
   const rule = `<cfRule type="dataBar"><dataBar>${limits}<color rgb="FF638EC6"/></dataBar></cfRule>`;

@@ -7,7 +7,7 @@ import { findDatesOfToday } from '#shared/workbook/dates';
 import { addOmitted, parseWorkbookArtifacts } from '#shared/workbook/drawings/artifacts';
 import type { Workbook, Worksheet } from '#shared/workbook/model';
 import { hasCurrentResults } from '#shared/workbook/package/current-results';
-import { loadWorkbook } from '#shared/workbook/package/load-workbook';
+import { formulasOf, loadWorkbook } from '#shared/workbook/package/load-workbook';
 import { resolveWorkbookSheets } from '#shared/workbook/package/outline';
 import type { PreviewWorkbook } from '#shared/workbook/preview-model';
 import { parseThemePalette } from '#shared/workbook/theme';
@@ -32,20 +32,25 @@ export async function parseSpreadsheetWorkbook(
   const palette = parseThemePalette(workbook);
   const registry = new StyleRegistry(palette);
   const outdated = findOutdatedSheets(archive, workbook);
-  if (outdated.size > 0 && hasCurrentResults(archive)) {
-    // The sheet editor can compute all of them, so they can be brought up to date.
-    for (const { rows } of workbook.worksheets)
-      for (const { cells } of rows.values()) for (const cell of cells) if (cell.formula) cell.value = undefined;
-    outdated.clear();
-    // The charts' copies are as old.
-    workbook.needsCalculation = true;
-  }
+  // The sheet editor can compute all results of its files, so they can be brought up to date.
+  const renewed = isComputed && outdated.size > 0 && hasCurrentResults(archive) ? formulasOf(workbook.worksheets) : [];
+  for (const cell of renewed) [cell.value, cell.fallback] = [undefined, cell.value];
   // The engine would compute them, and the file would be sent on as if it were right.
   markErrors(workbook, '#NAME?', lacksPrefix);
   if (isComputed) {
     report('computing');
-    await computeMissingResults(workbook, MAX_CALCULATION_MS, '[spreadsheet-preview] 公式求值不可用，回退展示公式文本');
+    const isFinished = await computeMissingResults(
+      workbook,
+      MAX_CALCULATION_MS,
+      '[spreadsheet-preview] 公式求值不可用，回退展示公式文本',
+    );
     report('computed');
+    if (!isFinished) for (const cell of renewed) cell.value = cell.fallback;
+    else if (renewed.length > 0) {
+      outdated.clear();
+      // The charts' copies are as old.
+      workbook.needsCalculation = true;
+    }
   }
   const artifacts = parseWorkbookArtifacts(archive, workbook, palette);
   const context = { workbook, palette, registry };

@@ -36,7 +36,7 @@ export function loadWorkbook(archive: OfficeArchive, keepsDataTables = true): Wo
   };
 }
 
-const formulasOf = (worksheets: Worksheet[]) =>
+export const formulasOf = (worksheets: Worksheet[]) =>
   worksheets.flatMap(({ rows }) => [...rows.values()].flatMap(({ cells }) => cells.filter(({ formula }) => formula)));
 
 /** Some scripts write a 0 in place of every result. */
