@@ -1,7 +1,6 @@
 import { CloudUpload, ExternalLink, FolderOpen, RotateCw, TriangleAlert } from 'lucide-react';
 import { useEffect, useState } from 'react';
 import { fileUrlToFsPath } from '#shared/files/preview-paths';
-import { withTimeout } from '#shared/lib/async';
 import { reportResultFileAction } from '../../analytics/index.ts';
 import { artifactFileName } from '../../artifacts/artifact-paths.ts';
 import { artifactIdentityKey } from '../../artifacts/artifacts.ts';
@@ -9,7 +8,7 @@ import { FILE_GONE, isFileGone } from '../../artifacts/file-actions.tsx';
 import { zarn } from '../../bridge/zarn.ts';
 import { type DockPaneProps, dockTabPayloadString, useDockStore } from '../../dock/index.ts';
 import { openOutside } from '../../previews/open-outside.ts';
-import { RENEWAL_TIMEOUT_MS, renewDriveCopies } from '../../store/drive-copies.ts';
+import { awaitRenewal, renewDriveCopies } from '../../store/drive-copies.ts';
 import { showToast } from '../../store/index.ts';
 import { IconButton } from '../../ui/icon-button.tsx';
 import { saveCopyBack } from './save-copy-back.ts';
@@ -38,10 +37,7 @@ export function FileTabBarActions({ tabId, payload, ctx }: DockPaneProps) {
   }, [path, reloadToken]);
 
   /** Somebody may have saved the drive file of which this is a copy. */
-  const renew = (file: string) =>
-    withTimeout(renewDriveCopies(zarn, [file], ctx.conversationId), RENEWAL_TIMEOUT_MS, () =>
-      showToast('云空间没有及时响应，使用的是这台电脑上的副本，可能不是最新版本'),
-    );
+  const renew = (file: string) => awaitRenewal(renewDriveCopies(zarn, [file], ctx.conversationId), showToast);
 
   async function openFolder(file: string): Promise<void> {
     const identity = artifactIdentityKey({ path: file });

@@ -130,6 +130,7 @@ export class ScriptedCore {
   onSwitch = (): void | Promise<void> => {};
   onCreate = (): void | Promise<void> => {};
   onUpload: () => void | Promise<void> = () => {};
+  onRenewFiles = (): boolean | Promise<boolean> => false;
   onList = (): void | Promise<void> => {};
   onReadUnsentTexts = (): void | Promise<void> => {};
   onKeepUnsentTexts = (): void | Promise<void> => {};
@@ -203,6 +204,7 @@ export class ScriptedCore {
         return { deletedIds: items.map(({ id }) => id), failed: [] };
       },
     },
+    cloudFiles: { renewAttached: () => this.onRenewFiles() },
     connectors: {
       definitions: () => [...CONNECTOR_CATALOG],
       loadDirectory: () => {
