@@ -146,6 +146,7 @@ test.each([
   ['SUM(SUMIF(OFFSET(\'1月\'!B1:B2,0,{0,1}),">0"))', 63],
   ["SUMPRODUCT(COUNTIF(OFFSET('2月'!A1,0,0,ROW(1:2)),'2月'!A1:A2))", 3],
   // Other programs can't search several sheets at once either.
+  ["SUM(1月:'2月'!B1,'1月':2月!B1,'1月:2月'!B1)", 63],
   ["SUMIF('1月:2月'!A1:A2,\"甲\",'1月:2月'!B1:B2)", '#VALUE!'],
   ['INDIRECT("Q1!a1")', 8],
   ['SUMIF(INDIRECT("9月!A:A"),"甲")', '#REF!'],

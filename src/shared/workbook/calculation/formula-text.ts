@@ -70,8 +70,17 @@ const BARE_SHEET = new RegExp(String.raw`${LITERAL}|(?<![\p{L}\d_.$:])(\d[\p{L}\
 const withQuotedSheets = (formula: string) =>
   formula.replace(BARE_SHEET, (token, name?: string) => (name ? `'${name}'!` : token));
 
+const SHEET = String.raw`'(?:[^'[]|'')+'|[\p{L}\p{M}\d_.]+`;
+const SHEETS = new RegExp(String.raw`"[^"]*"|(?<![\p{L}\p{M}\d_.$!'\]])(?![A-Z]+\d+:)(${SHEET}):(${SHEET})!`, 'gu');
+const unquoted = (name: string) => name.replace(/^'|'$/g, '');
+/** The grid reads `'一月:3 月'!B2`, and LibreOffice writes `一月:'3 月'!B2`. */
+const withJoinedSheets = (formula: string) =>
+  formula.replace(SHEETS, (token, first?: string, last = '') =>
+    first && token.includes("'") ? `'${unquoted(first)}:${unquoted(last)}'!` : token,
+  );
+
 export const toGridFormula = (stored: string) =>
-  `=${renameNewerFunctions(readFilledRanges(stored), (name) => name).replace(PARAMETER_PREFIX, (token) => (/^_xlpm/i.test(token) ? '' : token))}`;
+  `=${renameNewerFunctions(withJoinedSheets(readFilledRanges(stored)), (name) => name).replace(PARAMETER_PREFIX, (token) => (/^_xlpm/i.test(token) ? '' : token))}`;
 
 export const toStoredFormula = (formula: string) =>
   renameNewerFunctions(
