@@ -1,4 +1,3 @@
-import type { ZarnApi } from '#shared/bridge/contract';
 import { isHttpUrl } from '#shared/files/preview-targets';
 import { withTimeout } from '#shared/lib/async';
 import type { StoreContext } from './context.ts';
@@ -9,18 +8,22 @@ import { isComposerInCloud } from './uploads.ts';
 export const RENEWAL_TIMEOUT_MS = 10_000;
 const NOTICE_MS = 6000;
 
+type Context = Pick<StoreContext, 'zarn' | 'get'>;
+
 /**
- * Brings those of the files up to date that are copies of drive files, except what the user is changing. `localTaskId` is the
- * task whose agent may be working on them. Resolves to whether there were newer versions.
+ * Brings those of a task's files up to date that are copies of drive files, except what the user is changing, or what the
+ * task's agent may be working on. Resolves to whether there were newer versions.
  */
 export async function renewDriveCopies(
-  { cloudFiles }: Pick<ZarnApi, 'cloudFiles'>,
+  { zarn, get }: Context,
   files: readonly string[],
-  localTaskId?: string,
+  taskId?: string,
 ): Promise<boolean> {
   const tabs = Object.values(useUnsavedTabs.getState());
   const paths = files.filter((path) => !isHttpUrl(path) && !tabs.some((tab) => hasChangesOf(tab, path)));
-  return paths.length > 0 && cloudFiles.renewAttached(paths, localTaskId).catch(() => false);
+  // The agent of a cloud task has copies of its own.
+  const localTaskId = isComposerInCloud(get(), taskId) ? undefined : taskId;
+  return paths.length > 0 && zarn.cloudFiles.renewAttached(paths, localTaskId).catch(() => false);
 }
 
 /** Waits for `renewDriveCopies`, but not for long. The user hears of it if the versions may be old. */
@@ -32,14 +35,10 @@ export function awaitRenewal(renewing: Promise<boolean>, showToast: StoreContext
 }
 
 /** Calls `renewDriveCopies` for the files that a task has got with its questions. Returns undefined if there are none. */
-export function renewTaskFiles(
-  { zarn, get }: Pick<StoreContext, 'zarn' | 'get'>,
-  taskId: string,
-): Promise<boolean> | undefined {
-  const questions = (get().messages[taskId] ?? []).filter(({ role }) => role === 'user');
+export function renewTaskFiles(context: Context, taskId: string): Promise<boolean> | undefined {
+  const questions = (context.get().messages[taskId] ?? []).filter(({ role }) => role === 'user');
   const files = questions.flatMap(({ blocks }) =>
     blocks.flatMap((block) => (block.type === 'file' && block.url) || []),
   );
-  const localTaskId = isComposerInCloud(get(), taskId) ? undefined : taskId;
-  return files.length > 0 ? renewDriveCopies(zarn, [...new Set(files)], localTaskId) : undefined;
+  return files.length > 0 ? renewDriveCopies(context, [...new Set(files)], taskId) : undefined;
 }

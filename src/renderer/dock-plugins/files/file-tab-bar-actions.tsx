@@ -9,7 +9,7 @@ import { zarn } from '../../bridge/zarn.ts';
 import { type DockPaneProps, dockTabPayloadString, useDockStore } from '../../dock/index.ts';
 import { openOutside } from '../../previews/open-outside.ts';
 import { awaitRenewal, renewDriveCopies } from '../../store/drive-copies.ts';
-import { showToast } from '../../store/index.ts';
+import { showToast, useAppStore } from '../../store/index.ts';
 import { IconButton } from '../../ui/icon-button.tsx';
 import { saveCopyBack } from './save-copy-back.ts';
 
@@ -37,7 +37,8 @@ export function FileTabBarActions({ tabId, payload, ctx }: DockPaneProps) {
   }, [path, reloadToken]);
 
   /** Somebody may have saved the drive file of which this is a copy. */
-  const renew = (file: string) => awaitRenewal(renewDriveCopies(zarn, [file], ctx.conversationId), showToast);
+  const renew = (file: string) =>
+    awaitRenewal(renewDriveCopies({ zarn, get: useAppStore.getState }, [file], ctx.conversationId), showToast);
 
   async function openFolder(file: string): Promise<void> {
     const identity = artifactIdentityKey({ path: file });
