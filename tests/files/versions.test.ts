@@ -221,6 +221,20 @@ test('a drive file is not replaced while the agent works on its copy', async () 
   await expect.poll(() => readFile(copy, 'utf8')).toBe('单价 120');
 });
 
+test.runIf(process.platform === 'linux')('other programs get the newest version while a cloud task runs', async () => {
+  storedDrive().addFile('排期.md', '周三');
+  await openMyFiles();
+  await chooseForRow('排期.md', '添加到任务');
+  await chooseEnvironment(page, '云端');
+  await ask(page, '慢慢核对');
+  await page.getByText('第  1 秒').waitFor();
+  await page.getByTestId('chat-user').getByRole('button', { name: '排期.md' }).click();
+  await saveElsewhere('排期.md', '周四');
+  await button('用其他应用打开').click();
+  await expect.poll(() => readFile(opened(), 'utf8')).toBe('周四');
+  await button('停止').click();
+});
+
 test('a queued message finds what was changed in a drive file during the turn before it', async () => {
   storedDrive().addFile('库存.md', '剩 5 件');
   await openMyFiles();
