@@ -285,6 +285,19 @@ test("results for today are named if they are another day's", async () => {
   expect(await omitted(0, '=46387-TODAY()')).toBeUndefined();
 });
 
+test.each([
+  ["46387-'封 面'!$B$1", true],
+  ['46387-今天', true],
+  ["46387-'封 面'!B10", false],
+  ["'封 面'!A1&\"'封 面'!B1\"", false],
+])('%s is a result for today: %s', async (formula, isForToday) => {
+  const head = `<definedNames><definedName name="今天">'封 面'!$B$1</definedName></definedNames>`;
+  const cover = { name: '封 面', rows: [['日期', '<c><f>TODAY()</f><v>46000</v></c>']] };
+  const bytes = xlsxOf([{ rows: [[`<c><f>${formula}</f><v>387</v></c>`]] }, cover], { head });
+  const { sheets } = await parseSpreadsheetWorkbook(bytes.buffer);
+  expect(sheets.map(({ omitted }) => omitted !== undefined)).toEqual([isForToday, true]);
+});
+
 test("the sheet editor's results for another day are computed anew", async () => {
   const parts = {
     'docProps/app.xml': '<Properties/>',
