@@ -315,6 +315,20 @@ test('changes made here and elsewhere are both kept, and the user hears of the o
   expect(await get('attach')).toMatchObject({ ok: false, changedInDrive: true });
 });
 
+test("a message's copy with changes that the drive lacked can be saved back without a question", async () => {
+  const { service, stored } = await setUp();
+  const { id } = stored.addFile('运费.txt', '10');
+  const get = async (use: 'open' | 'attach') => {
+    const result = await service.download({ id, name: '运费.txt', use });
+    return result.ok ? result.path : expect.unreachable(result.error);
+  };
+  await writeFile(await get('open'), '一百二十');
+  const sent = await get('attach');
+  await writeFile(sent, '一百三十，助手改过');
+  const saved = await service.upload({ path: sent, parentId: 'root', overwrite: 'unchanged' });
+  expect([saved, await textAt(stored.contentFile(id))]).toMatchObject([{ ok: true, fileId: id }, '一百三十，助手改过']);
+});
+
 test("each message gets a copy of its own, with the user's changes and without those of another task", async () => {
   const { service, stored } = await setUp();
   const { id } = stored.addFile('模板.txt', '空白');
