@@ -1,7 +1,7 @@
 import { mkdir, mkdtemp, readFile, readdir, rm, symlink, utimes, writeFile } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import systemPath, { join } from 'node:path';
-import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { afterEach, beforeEach, expect, onTestFinished, test, vi } from 'vitest';
 import type { AuditInput } from '#core/base';
 import { OfficeReader } from '#core/previews';
 import { TurnRegister } from '#core/turns';
@@ -9,6 +9,7 @@ import { FolderRules } from '#core/workspaces';
 import { UploadAdmissions } from './admissions.ts';
 import { OpenFiles, type OpenFilesDeps } from './open-files.ts';
 import { PastedImages } from './pasted-images.ts';
+import { UserSaves } from './user-saves.ts';
 
 const folders = new FolderRules(systemPath);
 let home: string;
@@ -42,7 +43,7 @@ const openFiles = (more: Partial<OpenFilesDeps> = {}) =>
     resolveConversationProjectDir: async () => join(home, 'project'),
     userRoot: () => undefined,
     downloadFolders: () => [join(home, 'downloads')],
-    turns: new TurnRegister(),
+    saves: () => undefined,
     ...more,
   });
 
@@ -95,9 +96,18 @@ test('a file can still be saved after its task has been deleted elsewhere, but n
   expect(await readFile(join(home, 'project/a.txt'), 'utf8')).toBe('mine');
 });
 
+function userSaves(turns: TurnRegister): UserSaves {
+  const leaving = new AbortController();
+  onTestFinished(() => leaving.abort());
+  const scope = { root: home, signal: leaving.signal };
+  const resolveConversationProjectDir = async () => join(home, 'project');
+  return new UserSaves(scope, { folders, log: console, turns, resolveConversationProjectDir });
+}
+
 test('what the user saves while a turn runs has a lasting backup if the turn replaces it, unless the window has kept it', async () => {
   const turns = new TurnRegister();
-  const files = openFiles({ turns });
+  const saves = userSaves(turns);
+  const files = openFiles({ saves: () => saves });
   const folder = join(home, 'project');
   const save = (name: string, text: string, more = {}) =>
     files.writeEditorFile('', name, { base64: btoa(text), ...more }, 'c');
@@ -112,6 +122,28 @@ test('what the user saves while a turn runs has a lasting backup if the turn rep
   turn.end('done');
   await vi.waitFor(async () => expect(await readFile(join(folder, 'a (1).txt.bak'), 'utf8')).toBe('mine'));
   expect(await readdir(folder)).toEqual(['a (1).txt.bak', 'a.txt', 'b (1).txt.bak', 'b.txt', 'c.txt']);
+  await saves.close();
+});
+
+test('what the user saved before a turn has a backup if the turn replaces it, also after a restart', async () => {
+  const folder = join(home, 'project');
+  const saves = userSaves(new TurnRegister());
+  const files = openFiles({ saves: () => saves });
+  for (const name of ['a.txt', 'b.txt', 'c.txt']) await files.writeEditorFile('', name, { base64: btoa('mine') }, 'c');
+  await saves.close();
+  // Somebody has gone on with it in another program.
+  await writeFile(join(folder, 'b.txt'), 'later');
+
+  const turns = new TurnRegister();
+  userSaves(turns);
+  const turn = turns.begin({ id: '1', starter: 'phone', conversationId: 'c' });
+  const own = vi.spyOn(turn, 'own');
+  turn.accept();
+  await vi.waitFor(() => expect(own).toHaveBeenCalledTimes(2));
+  for (const name of ['a.txt', 'b.txt']) await writeFile(join(folder, name), 'new');
+  turn.end('done');
+  await vi.waitFor(async () => expect(await readFile(join(folder, 'a.txt.bak'), 'utf8')).toBe('mine'));
+  expect(await readdir(folder)).toEqual(['a.txt', 'a.txt.bak', 'b.txt', 'c.txt']);
 });
 
 test('allows uploading a file the user picked, but not a symlink out of an allowed folder', async () => {

@@ -7,7 +7,6 @@ import {
   refuseOutside,
   writeWorkspaceEditorFile,
 } from '#core/previews';
-import type { TurnRegister } from '#core/turns';
 import {
   type FolderRules,
   resolveConversationFilePath,
@@ -21,7 +20,7 @@ import type { Workspace } from '#shared/files/workspace';
 import { ZarnError, errorCode } from '#shared/lib/errors';
 import type { Platform } from '#shell';
 import { type FileSafety, isRejectedFile } from './file-safety.ts';
-import { SavesDuringTurns } from './saves-during-turns.ts';
+import type { UserSaves } from './user-saves.ts';
 
 export interface OpenFilesDeps {
   folders: FolderRules;
@@ -36,7 +35,7 @@ export interface OpenFilesDeps {
   userRoot(): string | undefined;
   /** The folders that receive cloud downloads. */
   downloadFolders(): string[];
-  turns: Pick<TurnRegister, 'all'>;
+  saves(): UserSaves | undefined;
   replaceFile?: Platform['replaceFile'];
 }
 
@@ -63,13 +62,11 @@ const isText = (value: unknown): value is string => typeof value === 'string' &&
 /** Previews, reads and writes files for the window, restricted to the user's folders. */
 export class OpenFiles {
   readonly #deps: OpenFilesDeps;
-  readonly #saves: SavesDuringTurns;
   /** By user and task. What the user has changed there can be saved after another device has deleted the task. */
   readonly #taskFolders = new Map<string, string>();
 
   constructor(deps: OpenFilesDeps) {
     this.#deps = deps;
-    this.#saves = new SavesDuringTurns(deps.turns);
   }
 
   readPreview: Operations['files']['readPreview'] = (workspaceId, path, conversationId, isUpdate) => {
@@ -122,8 +119,8 @@ export class OpenFiles {
           },
           this.#deps.replaceFile,
         );
-        if (result.ok && onlyBackup) this.#saves.forget(path);
-        else if (result.ok) this.#saves.note(scope, path, base64);
+        if (result.ok && onlyBackup) this.#deps.saves()?.forget(scope, path);
+        else if (result.ok) this.#deps.saves()?.note(scope, path, base64, result.mtimeMs);
         return result;
       },
     );
