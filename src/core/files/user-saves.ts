@@ -10,6 +10,8 @@ import { modificationTime } from './open-path.ts';
 /** Longer than the window takes to notice a change of a file that is still open there. */
 const WINDOW_MS = 1000;
 const REMEMBERED = 10;
+/** In characters, for all files that a turn finds. Ten large presentations would take half a gigabyte while it runs. */
+const MAX_KEPT = 100_000_000;
 const FORMAT = recordsFormat<number>({ parse: (value) => (typeof value === 'number' ? value : undefined) });
 
 export interface UserSavesDeps {
@@ -75,11 +77,14 @@ export class UserSaves {
     const hostPath = files.size > 0 && (await resolveConversationProjectDir(turn.conversationId));
     if (!hostPath) return;
     const scope = { folders, hostPath, admit: async () => {} };
-    for (const [path, savedAt] of files) {
+    let kept = 0;
+    for (const [path, savedAt] of [...files].toReversed()) {
+      if (kept > MAX_KEPT) break;
       if (!folders.isPathUnderRoots(path, [hostPath]) || (await modificationTime(path)) !== savedAt) continue;
       const file = await readWorkspaceEditorFile(scope, path);
-      if (file.ok && file.mtimeMs === savedAt && !this.#atRisk.has(path))
-        this.#watch(scope, path, { base64: file.content, onlyBackup: 'usual' }, turn);
+      if (!file.ok || file.mtimeMs !== savedAt || this.#atRisk.has(path)) continue;
+      kept += file.content.length;
+      this.#watch(scope, path, { base64: file.content, onlyBackup: 'usual' }, turn);
     }
   }
 
