@@ -136,12 +136,17 @@ test('what the user saved before a turn has a backup if the turn replaces it, al
 
   const turns = new TurnRegister();
   userSaves(turns);
-  const turn = turns.begin({ id: '1', starter: 'phone', conversationId: 'c' });
-  const own = vi.spyOn(turn, 'own');
-  turn.accept();
-  await vi.waitFor(() => expect(own).toHaveBeenCalledTimes(2));
+  const begin = async (id: string) => {
+    const turn = turns.begin({ id, starter: 'phone', conversationId: 'c' });
+    const own = vi.spyOn(turn, 'own');
+    turn.accept();
+    await vi.waitFor(() => expect(own).toHaveBeenCalledTimes(2));
+    return turn;
+  };
+  // Another turn in the folder may end first.
+  const running = [await begin('1'), await begin('2')];
   for (const name of ['a.txt', 'b.txt']) await writeFile(join(folder, name), 'new');
-  turn.end('done');
+  for (const turn of running) turn.end('done');
   await vi.waitFor(async () => expect(await readFile(join(folder, 'a.txt.bak'), 'utf8')).toBe('mine'));
   expect(await readdir(folder)).toEqual(['a.txt', 'a.txt.bak', 'b.txt', 'c.txt']);
 });

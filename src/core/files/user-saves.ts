@@ -82,9 +82,11 @@ export class UserSaves {
       if (kept > MAX_KEPT) break;
       if (!folders.isPathUnderRoots(path, [hostPath]) || (await modificationTime(path)) !== savedAt) continue;
       const file = await readWorkspaceEditorFile(scope, path);
-      if (!file.ok || file.mtimeMs !== savedAt || this.#atRisk.has(path)) continue;
+      if (!file.ok || file.mtimeMs !== savedAt) continue;
       kept += file.content.length;
-      this.#watch(scope, path, { base64: file.content, onlyBackup: 'usual' }, turn);
+      // Another turn may be in its way, too, and end first.
+      const save = this.#atRisk.get(path) ?? { base64: file.content, onlyBackup: 'usual' };
+      this.#watch(scope, path, save, turn);
     }
   }
 
