@@ -129,7 +129,10 @@ test('what the user saved before a turn has a backup if the turn replaces it, al
   const folder = join(home, 'project');
   const saves = userSaves(new TurnRegister());
   const files = openFiles({ saves: () => saves });
-  for (const name of ['a.txt', 'b.txt', 'c.txt']) await files.writeEditorFile('', name, { base64: btoa('mine') }, 'c');
+  const sent = join(home, 'downloads/cloud-drive-attached/1');
+  await mkdir(sent, { recursive: true });
+  for (const name of ['a.txt', 'b.txt', 'c.txt', join(sent, 'd.txt')])
+    await files.writeEditorFile('', name, { base64: btoa('mine') }, 'c');
   await saves.close();
   // Somebody has gone on with it in another program.
   await writeFile(join(folder, 'b.txt'), 'later');
@@ -140,14 +143,15 @@ test('what the user saved before a turn has a backup if the turn replaces it, al
     const turn = turns.begin({ id, starter: 'phone', conversationId: 'c' });
     const own = vi.spyOn(turn, 'own');
     turn.accept();
-    await vi.waitFor(() => expect(own).toHaveBeenCalledTimes(2));
+    await vi.waitFor(() => expect(own).toHaveBeenCalledTimes(3));
     return turn;
   };
   // Another turn in the folder may end first.
   const running = [await begin('1'), await begin('2')];
-  for (const name of ['a.txt', 'b.txt']) await writeFile(join(folder, name), 'new');
+  for (const path of [join(folder, 'a.txt'), join(folder, 'b.txt'), join(sent, 'd.txt')]) await writeFile(path, 'new');
   for (const turn of running) turn.end('done');
-  await vi.waitFor(async () => expect(await readFile(join(folder, 'a.txt.bak'), 'utf8')).toBe('mine'));
+  for (const backup of [join(folder, 'a.txt.bak'), join(sent, 'd.txt.bak')])
+    await vi.waitFor(async () => expect(await readFile(backup, 'utf8')).toBe('mine'));
   expect(await readdir(folder)).toEqual(['a.txt', 'a.txt.bak', 'b.txt', 'c.txt']);
 });
 

@@ -1,5 +1,6 @@
 import { join } from 'node:path';
 import { type Log, StateFile, type UserScope, editRecords, recordsFormat } from '#core/base';
+import { driveFolders } from '#core/drive';
 import { type FileScope, readWorkspaceEditorFile, writeWorkspaceEditorFile } from '#core/previews';
 import type { Turn, TurnRegister } from '#core/turns';
 import { type FolderRules, resolveWorkspaceFilePath } from '#core/workspaces';
@@ -32,6 +33,8 @@ interface Save extends Pick<EditorFileWriteRequest, 'base64' | 'onlyBackup'> {
  */
 export class UserSaves {
   readonly #deps: UserSavesDeps;
+  /** A task may have got copies of drive files with its questions. */
+  readonly #sent: string;
   /** The modification times of the files that were saved last, by path. */
   readonly #latest: StateFile<ReadonlyMap<string, number>>;
   /** By path, while a turn may replace them. */
@@ -40,6 +43,7 @@ export class UserSaves {
 
   constructor({ root, signal }: Pick<UserScope, 'root' | 'signal'>, deps: UserSavesDeps) {
     this.#deps = deps;
+    this.#sent = driveFolders(root).attached;
     this.#latest = new StateFile(join(root, 'user-saves.json'), FORMAT, deps);
     deps.turns.onChange(() => {
       for (const turn of deps.turns.all()) void this.#noteEarlier(turn).catch(() => undefined);
@@ -68,7 +72,7 @@ export class UserSaves {
     return this.#latest.close();
   }
 
-  /** Reads what the turn finds in its folder as the user has saved it. */
+  /** Reads what the turn finds in its folder, or among sent copies, as the user has saved it. */
   async #noteEarlier(turn: Turn): Promise<void> {
     const { folders, resolveConversationProjectDir } = this.#deps;
     if (!turn.conversationId || this.#known.has(turn)) return;
@@ -76,11 +80,12 @@ export class UserSaves {
     const files = await this.#latest.open();
     const hostPath = files.size > 0 && (await resolveConversationProjectDir(turn.conversationId));
     if (!hostPath) return;
-    const scope = { folders, hostPath, admit: async () => {} };
+    const roots = [hostPath, this.#sent];
+    const scope = { folders, hostPath, extraRoots: roots, admit: async () => {} };
     let kept = 0;
     for (const [path, savedAt] of [...files].toReversed()) {
       if (kept > MAX_KEPT) break;
-      if (!folders.isPathUnderRoots(path, [hostPath]) || (await modificationTime(path)) !== savedAt) continue;
+      if (!folders.isPathUnderRoots(path, roots) || (await modificationTime(path)) !== savedAt) continue;
       const file = await readWorkspaceEditorFile(scope, path);
       if (!file.ok || file.mtimeMs !== savedAt) continue;
       kept += file.content.length;
