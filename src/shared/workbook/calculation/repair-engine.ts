@@ -62,7 +62,9 @@ function findNamesOfSheets(services: Injector): void {
     const found = find(unitId, name, sheetId);
     const scope = found?.localSheetId ?? 'AllDefaultWorkbook';
     home = scope === 'AllDefaultWorkbook' ? ownSheetId : scope;
-    return !sheetId || scope === 'AllDefaultWorkbook' || scope === sheetId ? found : null;
+    // With this scope, the engine would take a relative reference for the cell to the left of it.
+    if (found && scope === 'AllDefaultWorkbook') return { ...found, localSheetId: undefined };
+    return !sheetId || scope === sheetId ? found : null;
   };
 }
 
