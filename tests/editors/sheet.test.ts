@@ -1004,6 +1004,27 @@ test("formulas with a sheet's own names follow when it is renamed or deleted, an
   expect(await saved()).toEqual(original);
 });
 
+test('a name with a relative reference means a cell beside its formula, also below an inserted row', async () => {
+  const head = `<definedNames><definedName name="单价">S1!$A1</definedName><definedName name="左边">S1!XFD1</definedName>
+    </definedNames>`;
+  const row = (price: number) => [
+    price,
+    `<c><f>单价*2</f><v>${price * 2}</v></c>`,
+    `<c><f>左边+1</f><v>${price * 2 + 1}</v></c>`,
+  ];
+  await open('单价.xlsx', xlsxOf([{ rows: [row(1), row(2)] }], { head }));
+  await editor.type('A2', '5');
+  await save();
+  const changed = await cellsOnDisk('单价.xlsx');
+  expect(['B1', 'C1', 'B2', 'C2'].map((address) => changed(address)?.value)).toEqual([2, 3, 10, 11]);
+  await insertRow(30);
+  await saveAnyway();
+  const lowered = await cellsOnDisk('单价.xlsx');
+  expect(['B2', 'C2', 'B3', 'C3'].map((address) => lowered(address)?.value)).toEqual([2, 3, 10, 11]);
+  const names = readArchiveText(openOfficeArchive(await onDisk('单价.xlsx')), 'xl/workbook.xml');
+  expect(names).toMatch(/S1!\$A1<.*S1!XFD1</s);
+});
+
 test('an array formula from a file fills its range, and no part of it can be changed', async () => {
   const array = (ref: string, text: string, value: number, attributes = '') =>
     `<c${attributes}><f t="array" ref="${ref}">${text}</f><v>${value}</v></c>`;
