@@ -155,6 +155,20 @@ test('what the user saved before a turn has a backup if the turn replaces it, al
   expect(await readdir(folder)).toEqual(['a.txt', 'a.txt.bak', 'b.txt', 'c.txt']);
 });
 
+test('what a turn has replaced has a backup also if the user signs out or quits before its end', async () => {
+  const path = join(home, 'project/a.txt');
+  const turns = new TurnRegister();
+  const saves = userSaves(turns);
+  await openFiles({ saves: () => saves }).writeEditorFile('', path, { base64: btoa('mine') }, 'c');
+  const turn = turns.begin({ id: '1', starter: 'phone', conversationId: 'c' });
+  const own = vi.spyOn(turn, 'own');
+  turn.accept();
+  await vi.waitFor(() => expect(own).toHaveBeenCalled());
+  await writeFile(path, 'new');
+  await saves.close();
+  expect(await readFile(`${path}.bak`, 'utf8')).toBe('mine');
+});
+
 test('allows uploading a file the user picked, but not a symlink out of an allowed folder', async () => {
   const admissions = new UploadAdmissions(folders, async () => [join(home, 'work'), ' ']);
   const [inside, outside, link] = ['work/a.txt', 'elsewhere/a.txt', 'work/link.txt'].map((path) => join(home, path));

@@ -1,5 +1,5 @@
 import { join } from 'node:path';
-import { type Log, StateFile, type UserScope, editRecords, recordsFormat } from '#core/base';
+import { type Log, StateFile, type UserScope, editRecords, isDriveAnswering, recordsFormat } from '#core/base';
 import { driveFolders } from '#core/drive';
 import { type FileScope, readWorkspaceEditorFile, writeWorkspaceEditorFile } from '#core/previews';
 import type { Turn, TurnRegister } from '#core/turns';
@@ -23,6 +23,7 @@ export interface UserSavesDeps {
 }
 
 interface Save extends Pick<EditorFileWriteRequest, 'base64' | 'onlyBackup'> {
+  scope: FileScope;
   /** At whose end the file is read. */
   turns: Set<Turn>;
 }
@@ -53,7 +54,7 @@ export class UserSaves {
   note(scope: FileScope, path: string, base64: string, mtimeMs: number): void {
     const target = resolveTarget(scope, path);
     // The user's next save would replace the usual backup, and they don't know of this one.
-    for (const turn of this.#deps.turns.all()) this.#watch(scope, target, { base64, onlyBackup: 'lasting' }, turn);
+    for (const turn of this.#deps.turns.all()) this.#watch(target, { scope, base64, onlyBackup: 'lasting' }, turn);
     this.#latest.note(
       editRecords((files) => {
         files.delete(target);
@@ -68,8 +69,11 @@ export class UserSaves {
     this.#atRisk.delete(resolveTarget(scope, path));
   }
 
-  close(): Promise<void> {
-    return this.#latest.close();
+  async close(): Promise<void> {
+    // An unfinished turn may have replaced them already, and the next start wouldn't know their contents.
+    const check = async (path: string) => (await isDriveAnswering(path)) && this.#check(path);
+    await Promise.allSettled([...this.#atRisk.keys()].map(check));
+    await this.#latest.close();
   }
 
   /** Reads what the turn finds in its folder, or among sent copies, as the user has saved it. */
@@ -90,27 +94,27 @@ export class UserSaves {
       if (!file.ok || file.mtimeMs !== savedAt) continue;
       kept += file.content.length;
       // Another turn may be in its way, too, and end first.
-      const save = this.#atRisk.get(path) ?? { base64: file.content, onlyBackup: 'usual' };
-      this.#watch(scope, path, save, turn);
+      const save = this.#atRisk.get(path) ?? { scope, base64: file.content, onlyBackup: 'usual' };
+      this.#watch(path, save, turn);
     }
   }
 
-  #watch(scope: FileScope, path: string, save: Omit<Save, 'turns'>, turn: Turn): void {
+  #watch(path: string, save: Omit<Save, 'turns'>, turn: Turn): void {
     const turns = this.#atRisk.get(path)?.turns ?? new Set();
     this.#atRisk.set(path, { ...save, turns });
     // Reading a large file once for each save would take gigabytes.
-    if (!turns.has(turn)) turn.own(() => this.#check(scope, path).catch(() => undefined));
+    if (!turns.has(turn)) turn.own(() => delay(WINDOW_MS).then(() => this.#check(path).catch(() => undefined)));
     turns.add(turn);
   }
 
-  async #check(scope: FileScope, path: string): Promise<void> {
-    await delay(WINDOW_MS);
+  async #check(path: string): Promise<void> {
     const save = this.#atRisk.get(path);
     if (!save) return;
-    const { base64, onlyBackup, turns } = save;
-    const isLast = [...turns].every(({ state }) => state === 'ended');
+    const { scope, base64, onlyBackup, turns } = save;
     const file = await readWorkspaceEditorFile(scope, path);
     const isReplaced = file.ok && file.content !== base64;
+    // Another turn may have begun meanwhile.
+    const isLast = [...turns].every(({ state }) => state === 'ended');
     if (isReplaced || isLast) this.#atRisk.delete(path);
     if (isReplaced) await writeWorkspaceEditorFile(scope, path, { base64, onlyBackup });
   }
