@@ -1004,9 +1004,9 @@ test("formulas with a sheet's own names follow when it is renamed or deleted, an
   expect(await saved()).toEqual(original);
 });
 
-test('a name with a relative reference means a cell beside its formula, also below an inserted row', async () => {
+test('a name with a relative reference means a cell beside its formula, also beside an inserted row or column', async () => {
   const head = `<definedNames><definedName name="单价">S1!$A1</definedName><definedName name="左边">S1!XFD1</definedName>
-    </definedNames>`;
+    <definedName name="首列">S1!$a:$a</definedName></definedNames>`;
   const row = (price: number) => [
     price,
     `<c><f>单价*2</f><v>${price * 2}</v></c>`,
@@ -1021,8 +1021,12 @@ test('a name with a relative reference means a cell beside its formula, also bel
   await saveAnyway();
   const lowered = await cellsOnDisk('单价.xlsx');
   expect(['B2', 'C2', 'B3', 'C3'].map((address) => lowered(address)?.value)).toEqual([2, 3, 10, 11]);
+  await editor.canvas.click({ button: 'right', position: { x: 80, y: 10 } });
+  await page.getByText('在左侧插入').click({ position: { x: 5, y: 5 } });
+  await editor.state('未保存').waitFor();
+  await saveAnyway();
   const names = readArchiveText(openOfficeArchive(await onDisk('单价.xlsx')), 'xl/workbook.xml');
-  expect(names).toMatch(/S1!\$A1<.*S1!XFD1</s);
+  expect(names).toMatch(/!\$B1<.*S1!XFD1<.*!\$B:\$B</s);
 });
 
 test('an array formula from a file fills its range, and no part of it can be changed', async () => {

@@ -18,7 +18,7 @@ export function keepRelativeNames({ services, workbook }: Pick<GridParts, 'servi
     const isKept = ({ id, params }: IMutationInfo) => {
       if (!axis || id !== SetDefinedNameMutation.id) return true;
       const name = names.getValueById(workbook.getId(), (params as { id: string }).id);
-      return !name || (axis === 'row' ? /\$\d/ : /\$[A-Z]/).test(name.formulaOrRefString);
+      return !name || (axis === 'row' ? /\$\d/ : /\$[A-Z]/i).test(name.formulaOrRefString);
     };
     return { ...more, redos: redos.filter(isKept), undos: undos.filter(isKept) };
   };
