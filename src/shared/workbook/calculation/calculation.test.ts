@@ -145,8 +145,10 @@ test.each([
   ["SUM(SUBTOTAL(9,OFFSET('1月'!B1,{0,1},0)))", 3],
   ['SUM(SUMIF(OFFSET(\'1月\'!B1:B2,0,{0,1}),">0"))', 63],
   ["SUMPRODUCT(COUNTIF(OFFSET('2月'!A1,0,0,ROW(1:2)),'2月'!A1:A2))", 3],
-  // Other programs can't search several sheets at once either.
+  // A blank criterion finds zeros.
+  ['SUM(COUNTIF(OFFSET(Q1!A1,0,0,{1;2}),Q1!B1))', 0],
   ["SUM(1月:'2月'!B1,'1月':2月!B1,'1月:2月'!B1)", 63],
+  // Other programs can't search several sheets at once either.
   ["SUMIF('1月:2月'!A1:A2,\"甲\",'1月:2月'!B1:B2)", '#VALUE!'],
   ['INDIRECT("Q1!a1")', 8],
   ['SUMIF(INDIRECT("9月!A:A"),"甲")', '#REF!'],
