@@ -55,10 +55,13 @@ test('questions and answers are written to the file as they are complete', async
 });
 
 test('an answer is ended by a frame without a text, or under the id of an answered card, also by the next run', async () => {
-  const { open, textsOf } = await setUp();
+  const { open, onDisk, textsOf } = await setUp();
   const killed = open();
-  killed.recordResponse('c', 't', '前半', true, false);
+  killed.recordResponse('c', 't', '前', true, false);
   killed.recordResponse('c', 't_hitl_1', '后半', true, false);
+  killed.recordQuery('d', '另一个问题');
+  await expect.poll(onDisk).toContain('后半');
+  killed.recordResponse('c', 't', '半', true, false);
   await killed.close();
   const next = open();
   next.endTurn('t_hitl_1');

@@ -101,6 +101,8 @@ export class MobileChatStore {
   }
 
   async close(): Promise<void> {
+    // A running answer may have grown since it was noted.
+    if (!this.#latest.state.every(isComplete)) this.#latest.note((messages) => [...messages]);
     await Promise.all([this.#latest.close(), this.#record.close()]);
   }
 
