@@ -25,6 +25,8 @@ export function buildCellData(context: ParseContext, cell: WorkbookCell): Previe
 
 /** Whether a spreadsheet program reads the number from the text. It also reads dates and times. */
 function tellsNumber(text: string, value: number, format: string | undefined): boolean {
+  // Most cells are as simple as that.
+  if (Number(text) === value) return true;
   const shown = Number(text.replace(/[^\d.E+-]/g, '')) / (text.includes('%') ? 100 : 1);
   return shown === value || isDateFormat(format);
 }

@@ -85,7 +85,7 @@ export function readRows(xml: string, sheetName: string, source: CellSource): Wo
       const { style, numberFormat } = source.formats[format] ?? DEFAULT_FORMAT;
       const { text, arrayRange } = readFormula(cellXml, shared, row, column);
       if (source.hasOldDataTables && cellXml.includes('dataTable')) dataTables.push(...readDataTable(cellXml));
-      const formula = text ?? dataTables.find((table) => isWithin(table, row, column))?.formula;
+      const formula = text ?? (dataTables.length > 0 ? formulaAt(dataTables, row, column) : undefined);
       const content = readValue(cellXml, typeOf(cellTag), source);
       const hasRaised = typeof content === 'object' && 'raised' in content;
       const value = hasRaised ? content.text : content;
@@ -119,8 +119,11 @@ export function readRows(xml: string, sheetName: string, source: CellSource): Wo
 }
 
 /** Returns the ranges of the data tables. */
-export const findDataTables = (xml: string): string[] =>
-  Array.from(xml.matchAll(DATA_TABLE), ([formula]) => rangeOf(formula) ?? '');
+export function findDataTables(xml: string): string[] {
+  // Much faster than the pattern in a large sheet.
+  if (!xml.includes('dataTable')) return [];
+  return Array.from(xml.matchAll(DATA_TABLE), ([formula]) => rangeOf(formula) ?? '');
+}
 
 /** Returns the numbers of the last row and column that are listed. */
 export const extentOf = (rows: WorksheetRow[]) => ({
@@ -175,8 +178,9 @@ function readDataTable(cell: string): DataTable[] {
   return [{ ...range, formula: isRow ? `TABLE(${first},${second})` : `TABLE(,${first})` }];
 }
 
-const isWithin = ({ top, left, bottom, right }: CellRange, row: number, column: number) =>
-  row >= top && row <= bottom && column >= left && column <= right;
+const formulaAt = (tables: DataTable[], row: number, column: number) =>
+  tables.find(({ top, left, bottom, right }) => row >= top && row <= bottom && column >= left && column <= right)
+    ?.formula;
 
 function readValue(cell: string, type: string | undefined, source: CellSource): CellValue | CellText {
   if (type === 'inlineStr') return readText(cell) || undefined;
