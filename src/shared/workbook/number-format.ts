@@ -116,7 +116,7 @@ export function safeNumberFormat(code: string, value: number, date1904: boolean)
   // Charts store a missing value as this text.
   if (Number.isNaN(value)) return '#N/A';
   // The library gives the same text for most numbers in a workbook, but much later.
-  const plain = code === 'General' && Math.abs(value) >= 0.0001 ? String(value) : undefined;
+  const plain = code === 'General' && Math.abs(value) >= 0.0001 && Math.abs(value) < 1e11 ? String(value) : undefined;
   if (plain && plain.length <= 11) return plain;
   if (CONDITION.test(code) && !sectionFor(code, value)) return formatSigned('General', value, date1904);
   if (!LOCAL.test(code)) return formatSigned(code, value, date1904);

@@ -55,11 +55,14 @@ function findNamesOfSheets(services: Injector): void {
   lexer._handleNestedDefinedName = (formula, place) => readFormula(formula, { ...place, sheetId: home });
   /* oxlint-enable no-underscore-dangle */
   const config = services.get(IFormulaCurrentConfigService);
+  const functions = services.get(IFunctionService);
   const names = services.get(IDefinedNamesService);
   const find = names.getValueByName.bind(names);
   names.getValueByName = (unitId, text, ownSheetId) => {
     // The engine takes the sign in `-税额` for a part of the name.
     const [, sign = '', token = ''] = /^([-+\s]*)(.*)$/s.exec(text) ?? [];
+    // In `-YEAR(A1)`, it asks for a name, too, which the workbook may have.
+    if (sign && functions.hasExecutor(token.toUpperCase())) return null;
     const [, quoted, sheet = quoted?.replaceAll("''", "'"), name = token] = /^(?:'(.*)'|(.*))!(.*)$/.exec(token) ?? [];
     const sheetId = sheet === undefined ? ownSheetId : config.getSheetNameMap()[unitId]?.[sheet];
     const found = find(unitId, name, sheetId);
