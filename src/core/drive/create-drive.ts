@@ -85,10 +85,13 @@ export async function createDrive(deps: DriveDeps): Promise<Drive> {
         upload: async (input) => (await service()).upload(input),
         renewAttached: async (paths, localTaskId) => {
           const copies = ownCopies(paths);
-          const mayRenew = () => localTaskId === undefined || !deps.isAtWork(localTaskId);
+          if (copies.length === 0) return { isRenewed: false, mayBeOld: false };
           // Without a grant, the drive would show its QR code, which nobody has asked for.
-          if (copies.length === 0 || !mayRenew() || !(await (await drive()).hasToken())) return false;
-          return (await service()).renewAttached(copies, mayRenew);
+          if (!(await (await drive()).hasToken())) return { isRenewed: false, mayBeOld: true };
+          return (await service()).renewAttached(
+            copies,
+            () => localTaskId === undefined || !deps.isAtWork(localTaskId),
+          );
         },
         hasLocalChanges: async (path) => ownCopies([path]).length > 0 && (await service()).hasLocalChanges(path),
         cancelUpload: async (transferId) => (await service()).cancelUpload(transferId),

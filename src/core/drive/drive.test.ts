@@ -180,7 +180,7 @@ test('a copy that was sent with a message follows its file, unless it was change
   };
   const [sent, filledIn, own] = [await get('attach'), await get('attach'), await get('open')];
   await writeFile(filledIn, '助手填写的');
-  const renew = () => service.renewAttached([sent, filledIn, own]);
+  const renew = async () => (await service.renewAttached([sent, filledIn, own])).isRenewed;
   expect([await renew(), await textAt(sent)]).toEqual([false, '100']);
   await writeFile(own, '450');
   expect([await renew(), await renew(), await textAt(sent)]).toEqual([true, false, '450']);
@@ -198,6 +198,26 @@ test('a copy that was sent with a message follows its file, unless it was change
   await vi.waitFor(async () => expect((await listOpened()).length).toBeGreaterThan(length));
   await writeFile(sent, '助手刚填写的');
   expect([await renewing, await textAt(sent)]).toEqual([false, '助手刚填写的']);
+});
+
+test('whoever passes on a copy hears if the drive may have a newer version', async () => {
+  const { service, stored } = await setUp();
+  const entry = stored.addFile('运价.txt', '10');
+  const sent = await service.download({ id: entry.id, name: '运价.txt', use: 'attach' });
+  if (!sent.ok) return expect.unreachable();
+  const renew = (mayRenew?: () => boolean) => service.renewAttached([sent.path], mayRenew);
+  expect(await renew()).toEqual({ isRenewed: false, mayBeOld: false });
+  for (const status of [500, 403]) {
+    cloud().control.drive.nextStatuses = [status];
+    expect(await renew()).toEqual({ isRenewed: false, mayBeOld: true });
+  }
+  expect(await renew(() => false)).toEqual({ isRenewed: false, mayBeOld: false });
+  replace(stored, entry.id, '12');
+  expect(await renew(() => false)).toEqual({ isRenewed: false, mayBeOld: true });
+  expect(await renew()).toEqual({ isRenewed: true, mayBeOld: false });
+  // Nothing newer is left of a deleted file.
+  stored.remove(entry);
+  expect(await renew()).toEqual({ isRenewed: false, mayBeOld: false });
 });
 
 test('a copy that another program has saved without a change shows what is saved elsewhere later', async () => {

@@ -1,7 +1,7 @@
 import type { NamedPath } from '#shared/bridge/files';
 import { explainFailure } from '#shared/drive/errors';
 import type { DriveDownloadInput, DriveDownloadResult } from '#shared/drive/files';
-import { DRIVE_COPY_UNCHECKED } from '#shared/drive/texts';
+import { DRIVE_COPY_MAY_BE_OLD } from '#shared/drive/texts';
 import { withTimeout } from '#shared/lib/async';
 import { errorMessage } from '#shared/lib/errors';
 import { cloudAttachmentPath, cloudFileIdOf, isCloudAttachmentPath } from '../chat-model/cloud-attachment-path.ts';
@@ -81,7 +81,7 @@ export function createCloudAttachmentsSlice({ zarn, get, user, showToast }: Stor
     if (!isCloudAttachmentPath(path)) return { name, path };
     await registry().get(path)?.settled;
     const result = await download(path, { name, use: 'attach' });
-    if (result.ok && result.isUnchecked) showToast(`「${name}」：${DRIVE_COPY_UNCHECKED}`, NOTICE_MS);
+    if (result.ok && result.isUnchecked) showToast(`「${name}」：${DRIVE_COPY_MAY_BE_OLD}`, NOTICE_MS);
     if (result.ok) return { name, path: result.path };
     if (result.changedInDrive) throw new Error(`「${name}」未发送：${result.error}`);
     throw new Error(`「${name}」下载失败（${explainFailure(result.error)}），请重新添加到任务后再发送`);

@@ -1,6 +1,7 @@
 import type { NamedPath } from '#shared/bridge/files';
 import { isPastedPicture } from '#shared/chat/titles';
 import type { SendContext } from '#shared/chat/user-context';
+import type { DriveRenewal } from '#shared/drive/files';
 import { errorMessage } from '#shared/lib/errors';
 import { isCloudAttachmentPath } from '../chat-model/cloud-attachment-path.ts';
 import { fileKey, type UploadStates } from '../chat-model/composer-draft.ts';
@@ -26,7 +27,7 @@ export function createPreparation(context: StoreContext) {
   async function prepare(
     entry: ComposerEntry,
     connectorsKnown?: Promise<void>,
-    filesRenewed?: Promise<boolean>,
+    filesRenewed?: Promise<DriveRenewal>,
   ): Promise<Attachments | undefined> {
     const { id, conversationId } = entry;
     const { signal } = user;
@@ -49,7 +50,7 @@ export function createPreparation(context: StoreContext) {
     entry: ComposerEntry,
     isCurrent: () => boolean,
     connectorsKnown: Promise<void> | undefined,
-    filesRenewed: Promise<boolean> | undefined,
+    filesRenewed: Promise<DriveRenewal> | undefined,
   ): Promise<Attachments | undefined> {
     const { conversationId, files: attached = [], uploadStates = {} } = entry;
     if (filesRenewed) await awaitRenewal(filesRenewed, (...notice) => isCurrent() && context.showToast(...notice));

@@ -8,6 +8,7 @@ import type {
   DriveDownloadResult,
   DriveFolderInput,
   DriveFolderResult,
+  DriveRenewal,
   DriveResult,
   DriveUploadInput,
   DriveUploadResult,
@@ -22,11 +23,11 @@ export const cloudFiles = {
   download: operation<(input: DriveDownloadInput) => Promise<DriveDownloadResult>>(),
   upload: operation<(input: DriveUploadInput & { path: SettledPath }) => Promise<DriveUploadResult>>(),
   /**
-   * Brings the copies that were sent with messages to the present versions of their files. Resolves to whether there were
-   * newer ones. Ignores other paths. The agent of a local task works on the copies themselves, so they stay as they are
-   * while it does: it may write back what it has read before.
+   * Brings the copies that were sent with messages to the present versions of their files. Ignores other paths. The agent of
+   * a local task works on the copies themselves, so they stay as they are while it does: it may write back what it has read
+   * before.
    */
-  renewAttached: operation<(paths: string[], localTaskId?: string) => Promise<boolean>>(),
+  renewAttached: operation<(paths: string[], localTaskId?: string) => Promise<DriveRenewal>>(),
   /** Returns whether the file is a copy of a cloud file with changes that the cloud lacks. */
   hasLocalChanges: operation<(path: string) => Promise<boolean>>(),
   /** Returns whether a running transfer was aborted. */

@@ -105,9 +105,15 @@ export type DriveDownloadResult = DriveResult<{
   path: string;
   /** The opened copy has changes that the drive lacks, and the drive has others. */
   changedInDrive?: boolean;
-  /** The drive can't be reached, so it may have a newer version than the copy. */
+  /** The drive hasn't told its version, which may be newer than the copy. */
   isUnchecked?: true;
 }>;
+export interface DriveRenewal {
+  /** Some of the copies were replaced by newer versions. */
+  isRenewed: boolean;
+  /** The drive may have newer versions of some that were not. */
+  mayBeOld: boolean;
+}
 export type DriveUploadResult = DriveResult<{ fileId: string; name: string }>;
 export type DriveFolderResult = DriveResult<{ id?: string; name?: string; reused?: true }>;
 

@@ -10,5 +10,6 @@ export const DRIVE_AUTH_TIMED_OUT = '等待授权超时，请重新扫码授权'
 
 export const DRIVE_SPACE_FULL = '云空间已满，请清理或扩容后重试';
 export const DRIVE_NETWORK_ERROR = '无法连接云空间，请检查网络后重试';
-export const DRIVE_COPY_UNCHECKED = '无法连接云空间，使用的是这台电脑上的副本，可能不是最新版本';
+/** Names no cause: the drive may be slow, fail, refuse access or have a version that the agent's work keeps out. */
+export const DRIVE_COPY_MAY_BE_OLD = '使用的是云空间文件在这台电脑上的副本，可能不是最新版本';
 export const DRIVE_FOLDER_MISSING_ERROR = '这个文件夹已不存在，可能已被删除或移动';

@@ -6,6 +6,7 @@ import {
   type DriveDownloadInput,
   type DriveFolderInput,
   type DriveFolderResult,
+  type DriveRenewal,
   type DriveResult,
   type DriveUploadInput,
   type DriveUploadResult,
@@ -148,10 +149,17 @@ export function createCloudFilesService(options: CloudFilesServiceOptions) {
       downloads.run(input.transferId, (signal) => download(input, signal), cancellation),
     upload: (input: ServiceUploadInput, cancellation?: AbortSignal) =>
       uploads.run(input.transferId, (signal) => upload(input, signal), cancellation),
-    async renewAttached(paths: string[], mayRenew = () => true): Promise<boolean> {
-      const renewing = paths.map((path) => downloads.run('', (signal) => renewAttached(path, mayRenew, signal)));
-      const results = await Promise.allSettled(renewing);
-      return results.some((result) => result.status === 'fulfilled' && result.value);
+    async renewAttached(paths: string[], mayRenew = () => true): Promise<DriveRenewal> {
+      const renewing = paths.map((path) =>
+        downloads
+          .run('', (signal) => renewAttached(path, mayRenew, signal))
+          .catch(() => ({ isRenewed: false, mayBeOld: true })),
+      );
+      const results = await Promise.all(renewing);
+      return {
+        isRenewed: results.some(({ isRenewed }) => isRenewed),
+        mayBeOld: results.some(({ mayBeOld }) => mayBeOld),
+      };
     },
     hasLocalChanges: async (path: string) => (await copies.at(path))?.isChanged ?? false,
     cancelDownload(transferId: string): boolean {

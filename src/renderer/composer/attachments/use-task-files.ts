@@ -67,7 +67,7 @@ export function useTaskFiles(editor: EditorRef, conversationId: string | undefin
     const offered = new Set<string>();
     const offerFiles = () => {
       if (isInCloud) void offer(conversationId, offered);
-      void renewTaskFiles({ zarn, get: useAppStore.getState }, conversationId)?.then((isRenewed) => {
+      void renewTaskFiles({ zarn, get: useAppStore.getState }, conversationId)?.then(({ isRenewed }) => {
         if (isRenewed && isInCloud) void offer(conversationId, offered);
       });
     };

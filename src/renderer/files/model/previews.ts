@@ -1,6 +1,6 @@
 import { create } from 'zustand';
 import { explainFailure } from '#shared/drive/errors';
-import { DRIVE_COPY_UNCHECKED } from '#shared/drive/texts';
+import { DRIVE_COPY_MAY_BE_OLD } from '#shared/drive/texts';
 import { previewKind } from '#shared/files/preview-kinds';
 import { fileExtension, normalizePreviewUrl } from '#shared/files/preview-paths';
 import { reportFilePreviewAction } from '../../analytics/index.ts';
@@ -119,7 +119,7 @@ async function ensureCloudPreviewCopy(entry: FilesPageEntry, use: 'open' | 'rest
   if (preparing.get(id) !== request) return undefined;
   preparing.delete(id);
   if (!result.ok) return void warnToast(`无法预览「${name}」：${explainFailure(result.error)}`, result.error);
-  if (result.isUnchecked) showToast(DRIVE_COPY_UNCHECKED, LONG_TOAST_MS);
+  if (result.isUnchecked) showToast(DRIVE_COPY_MAY_BE_OLD, LONG_TOAST_MS);
   const { path: localPath, changedInDrive } = result;
   // The next refresh looks for a newer version again.
   return { entry: result.isUnchecked ? { ...entry, modifiedAt: null } : entry, localPath, changedInDrive };

@@ -16,6 +16,7 @@ import type { ApprovalRequest, AskUserAnswer, AskUserPrompt } from '#shared/chat
 import { restoreVisibleUserBlocks } from '#shared/chat/user-context';
 import { CONNECTOR_CATALOG } from '#shared/connectors/catalog';
 import type { CronTask, TaskNotice } from '#shared/cron/cron';
+import type { DriveRenewal } from '#shared/drive/files';
 import type { Workspace } from '#shared/files/workspace';
 import { errorCode, errorMessage, ZarnError } from '#shared/lib/errors';
 import type { ExpertRecord, TeamSnapshot } from '#shared/skills/experts';
@@ -130,7 +131,7 @@ export class ScriptedCore {
   onSwitch = (): void | Promise<void> => {};
   onCreate = (): void | Promise<void> => {};
   onUpload: () => void | Promise<void> = () => {};
-  onRenewFiles = (): boolean | Promise<boolean> => false;
+  onRenewFiles = async (): Promise<DriveRenewal> => ({ isRenewed: false, mayBeOld: false });
   onList = (): void | Promise<void> => {};
   onReadUnsentTexts = (): void | Promise<void> => {};
   onKeepUnsentTexts = (): void | Promise<void> => {};
