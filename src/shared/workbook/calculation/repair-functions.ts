@@ -189,7 +189,8 @@ export function repairFunctions(services: Injector): void {
   );
   wrap('TEXT', withCellFormats);
   wrap('MAXA MINA', withoutBlanks);
-  wrap('DEVSQ GEOMEAN HARMEAN KURT NPV SKEW SKEW.P TRIMMEAN', withoutTexts);
+  wrap('DEVSQ FREQUENCY GEOMEAN HARMEAN KURT NPV SKEW SKEW.P TRIMMEAN', withoutTexts);
+  wrap('F.TEST FTEST PERCENTRANK PERCENTRANK.EXC PERCENTRANK.INC', withoutTexts);
   wrap('YEARFRAC', withActualYears);
   wrap('DB', withLastMonths);
   wrap('CODE', withChineseCodes);
@@ -414,12 +415,15 @@ const withTextsAsZeros = (calculate: Calculate): Calculate => {
 };
 
 /** The grid would count the text "12" and TRUE from a range as numbers. */
-const withoutTexts = (calculate: Calculate): Calculate => {
-  const read = (item: BaseValueObject) => (item.isString() || item.isBoolean() ? NullValueObject.create() : item);
-  const isRange = (value: BaseValueObject) => value.isArray() && !isSingle(value);
-  return (...values) =>
-    calculate(...values.map((value) => (isRange(value) ? (value as ArrayValueObject).map(read) : value)));
-};
+export const numbersOf = (list: ArrayValueObject) =>
+  list.map((item) => (item.isString() || item.isBoolean() ? NullValueObject.create() : item)) as ArrayValueObject;
+
+const withoutTexts =
+  (calculate: Calculate): Calculate =>
+  (...values) =>
+    calculate(
+      ...values.map((value) => (value.isArray() && !isSingle(value) ? numbersOf(value as ArrayValueObject) : value)),
+    );
 
 /** In place of the year's actual length, the grid would often take the average of two. */
 const withActualYears =

@@ -7,7 +7,7 @@ import {
   type BaseValueObject,
   type IFunctionService,
 } from '@univerjs/engine-formula';
-import { type Calculate, isSingle, wrapFunctions } from './repair-functions.ts';
+import { type Calculate, isSingle, numbersOf, wrapFunctions } from './repair-functions.ts';
 
 interface Rank {
   _checkRefReferenceObject(range: BaseValueObject): { refNumbers: number[] };
@@ -25,7 +25,7 @@ export function shareRepeatedSearches(functions: IFunctionService): void {
     const known = new WeakMap<object, ReturnType<typeof read>>();
     rank._checkRefReferenceObject = (range) => {
       const list = range.isReferenceObject() ? (range as unknown as BaseReferenceObject).toArrayValueObject() : range;
-      const result = known.get(list) ?? read(list);
+      const result = known.get(list) ?? read(list.isArray() ? numbersOf(list as ArrayValueObject) : list);
       // The engine sorts them for each formula, which is fast if they are in order.
       if (!known.has(list)) result.refNumbers.sort((a, b) => b - a);
       known.set(list, result);
