@@ -8,7 +8,6 @@ import {
   type FunctionVariantType,
   IFormulaCurrentConfigService,
   IFunctionService,
-  NumberValueObject,
 } from '@univerjs/engine-formula';
 import { type Calculate, isSingle, wrapFunctions } from './repair-functions.ts';
 import { listOf } from './repeated-searches.ts';
@@ -81,9 +80,6 @@ const TAKES_AREAS = {
   Infinity: 'COUNTBLANK SUBTOTAL',
 };
 
-/** A blank cell as a criterion finds zeros. In a list, it would find blank cells. */
-const withZero = (item: BaseValueObject) => (item.isNull() ? NumberValueObject.create(0) : item);
-
 const itemsOf = (list: FunctionVariantType) => (list as ArrayValueObject).getArrayValue() as BaseValueObject[][];
 
 /**
@@ -136,7 +132,7 @@ export function computeAreaLists(services: Injector): void {
       const lists = values.map((value: FunctionVariantType, index) => {
         const isCriterion = index >= first && index % 2 === first % 2;
         const isRange = isCriterion && value instanceof BaseReferenceObject && !areasOf(value);
-        const list = isRange ? value.toArrayValueObject().map(withZero) : value;
+        const list = isRange ? value.toArrayValueObject() : value;
         return areasOf(list) ?? (list.isArray() ? itemsOf(list) : [[list]]);
       });
       const computeAt = (y: number, x: number) => {

@@ -3,6 +3,7 @@ import {
   type ArrayValueObject,
   BaseReferenceObject,
   type BaseValueObject,
+  type FunctionVariantType,
   IFormulaRuntimeService,
   IFunctionService,
   Interpreter,
@@ -52,7 +53,7 @@ export function keepBlankResults(services: Injector): void {
     else setResult((result as BaseValueObject).isNull() ? NumberValueObject.create(0) : result);
   };
 
-  wrapFunctions(functions, 'AVERAGEIF COUNTIFS SUMIF', withBlankCriteria(1));
+  wrapFunctions(functions, 'AVERAGEIF COUNTIF COUNTIFS SUMIF', withBlankCriteria(1));
   wrapFunctions(functions, 'AVERAGEIFS MAXIFS MINIFS SUMIFS', withBlankCriteria(2));
 }
 
@@ -77,7 +78,14 @@ const withBlankCriteria =
   (calculate: Calculate): Calculate =>
   (...values) =>
     calculate(
-      ...values.map((value, index) =>
-        index >= first && index % 2 === first % 2 && isBlank(value) ? NumberValueObject.create(0) : value,
-      ),
+      ...values.map((value, index) => (index >= first && index % 2 === first % 2 ? toCriterion(value) : value)),
     );
+
+function toCriterion(value: BaseValueObject): BaseValueObject {
+  if (isBlank(value)) return NumberValueObject.create(0);
+  const range = value as FunctionVariantType;
+  if (!(range instanceof BaseReferenceObject) || range.isMultiArea() || range.isCell()) return value;
+  const withZero = (item: BaseValueObject) => (item.isNull() ? NumberValueObject.create(0) : item);
+  const toArrayValueObject = () => range.toArrayValueObject().map(withZero);
+  return Object.create(range, { toArrayValueObject: { value: toArrayValueObject } }) as BaseValueObject;
+}
