@@ -18,19 +18,17 @@ export function serialToUtcDate(serial: number, date1904: boolean): Date {
 }
 
 const DATE_OF_TODAY = /\b(?:TODAY|NOW)\(/i;
-const CELL_OF_SHEET = String.raw`(?:'[^']+'|[\p{L}\p{M}\d_.]+)!\$?[A-Z]+\$?\d+`;
-const WORD = new RegExp(String.raw`${CELL_OF_SHEET}|${LITERAL}|[\p{L}_][\p{L}\p{M}\d_.]*(?![\p{L}\p{M}\d_.!])`, 'gu');
+const WORD = new RegExp(String.raw`${LITERAL}|[\p{L}_][\p{L}\p{M}\d_.]*(?![\p{L}\p{M}\d_.!])`, 'gu');
 
 /**
  * Returns what tells whether a formula's stored result holds only for the day on which the file was saved. A name in it can
- * stand for that day, too, and so can a cell of another sheet, which is named as in `封面!B2`.
+ * stand for that day, too.
  */
 export function findDatesOfToday(names: { name: string; formula: string }[]): (formula: string) => boolean {
   const found = new Set<string>();
   const isForToday = (formula: string) =>
     DATE_OF_TODAY.test(formula) ||
-    (found.size > 0 &&
-      (formula.match(WORD)?.some((word) => found.has(word.replace(/['$]/g, '').toLowerCase())) ?? false));
+    (found.size > 0 && (formula.match(WORD)?.some((word) => found.has(word.toLowerCase())) ?? false));
   let count: number;
   do {
     count = found.size;

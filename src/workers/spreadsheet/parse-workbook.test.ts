@@ -290,9 +290,14 @@ test.each([
   ['46387-今天', true],
   ["46387-'封 面'!B10", false],
   ["'封 面'!A1&\"'封 面'!B1\"", false],
+  // They read the date through other cells.
+  ["'封 面'!D1-1", true],
+  ["MAX('封 面'!C:E)", true],
+  ["SUM('封 面'!A1:A9,'封 面'!E1:F9)", false],
 ])('%s is a result for today: %s', async (formula, isForToday) => {
   const head = `<definedNames><definedName name="今天">'封 面'!$B$1</definedName></definedNames>`;
-  const cover = { name: '封 面', rows: [['日期', '<c><f>TODAY()</f><v>46000</v></c>']] };
+  const cell = (text: string) => `<c><f>${text}</f><v>46000</v></c>`;
+  const cover = { name: '封 面', rows: [['日期', cell('TODAY()'), cell('D1+1'), cell('SUM($B$1:B1)'), cell('F1'), 1]] };
   const bytes = xlsxOf([{ rows: [[`<c><f>${formula}</f><v>387</v></c>`]] }, cover], { head });
   const { sheets } = await parseSpreadsheetWorkbook(bytes.buffer);
   expect(sheets.map(({ omitted }) => omitted !== undefined)).toEqual([isForToday, true]);

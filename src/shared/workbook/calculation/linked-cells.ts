@@ -1,9 +1,10 @@
-import { MAX_COLUMNS, MAX_ROWS, columnLabel, matchCellRange } from '../address.ts';
+import { type CellRange, MAX_COLUMNS, MAX_ROWS, columnLabel, matchCellRange } from '../address.ts';
 import { LITERAL } from '../formulas/shift-formula.ts';
 import type { LinkedSheet } from '../model.ts';
 
 const CELL = String.raw`\$?[A-Z]{1,3}\$?\d+`;
-const CELLS = String.raw`${CELL}(?::${CELL})?|\$?[A-Z]{1,3}:\$?[A-Z]{1,3}|\$?\d+:\$?\d+`;
+/** `A1`, `A1:B2`, `A:B` or `1:2`. */
+export const CELLS = String.raw`${CELL}(?::${CELL})?|\$?[A-Z]{1,3}:\$?[A-Z]{1,3}|\$?\d+:\$?\d+`;
 /** `[1]Sales!A1` or `'[1]Sales 2026'!A1:B9`. */
 const LINK = new RegExp(
   String.raw`(?:'\[(\d+)\]((?:[^']|'')+)'|\[(\d+)\]([\p{L}\d_.]+))!(${CELLS})(?![\p{L}\d_.(:])|${LITERAL}`,
@@ -24,12 +25,16 @@ export function toLinkedCells(formula: string, sheets: readonly LinkedSheet[]): 
   });
 }
 
-function hasCopy({ rows }: LinkedSheet, reference: string): boolean {
+export function rangeOfCells(reference: string): CellRange | undefined {
   const cells = reference
     .replaceAll('$', '')
     .replace(/^([A-Z]+):([A-Z]+)$/, (_, left, right) => `${left}1:${right}${MAX_ROWS}`)
     .replace(/^(\d+):(\d+)$/, (_, top, bottom) => `A${top}:${columnLabel(MAX_COLUMNS)}${bottom}`);
-  const range = matchCellRange(cells);
+  return matchCellRange(cells);
+}
+
+function hasCopy({ rows }: LinkedSheet, reference: string): boolean {
+  const range = rangeOfCells(reference);
   if (!range) return false;
   for (const { index, cells: row } of rows.values()) {
     const isInside = index >= range.top && index <= range.bottom;

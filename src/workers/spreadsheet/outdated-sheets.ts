@@ -1,0 +1,87 @@
+import { type OfficeArchive, readArchiveText } from '#shared/files/office-archive';
+import type { CellRange } from '#shared/workbook/address';
+import { CELLS, rangeOfCells } from '#shared/workbook/calculation/linked-cells';
+import { findDatesOfToday } from '#shared/workbook/dates';
+import { toCellReferences } from '#shared/workbook/grid/table-references';
+import type { Workbook, WorkbookCell } from '#shared/workbook/model';
+
+/** Returns the ids of the sheets with results for the day on which the file was saved, such as the days left until a date. */
+export function findOutdatedSheets(archive: OfficeArchive, workbook: Workbook): Set<number> {
+  const savedAt = /<dcterms:modified[^<>]*>([^<]+)/.exec(readArchiveText(archive, 'docProps/core.xml') ?? '')?.[1];
+  if (new Date(savedAt ?? NaN).toDateString() === new Date().toDateString()) return new Set();
+  const stored = findFormulasOfToday(workbook).filter(({ value }) => value !== undefined);
+  const names = new Set(stored.map(({ sheetName }) => sheetName));
+  return new Set(workbook.worksheets.filter(({ name }) => names.has(name)).map(({ id }) => id));
+}
+
+/** Finds the formulas that depend on today's date. Often, the date stands in one cell, which others read. */
+function findFormulasOfToday({ worksheets, names, tables }: Workbook): WorkbookCell[] {
+  const isDate = findDatesOfToday(names);
+  const formulas = worksheets.flatMap(({ rows }) =>
+    Array.from(rows.values()).flatMap(({ cells }) => cells.filter(({ formula }) => formula)),
+  );
+  const found = formulas.filter(({ formula }) => isDate(formula!));
+  // The notice of their only sheet is certain already.
+  if (found.length === 0 || worksheets.length === 1) return found;
+
+  const places = new Places();
+  for (const cell of found) places.add(cell);
+  const named = new Map<string, Area[]>();
+  for (const { name, formula, scope = '' } of names) named.set(name.toLowerCase(), readAreas(formula, scope, named));
+  let others = formulas.flatMap((cell) => {
+    const areas = readAreas(toCellReferences(cell.formula!, tables, cell), cell.sheetName, named);
+    return areas.length > 0 && !isDate(cell.formula!) ? [{ cell, areas }] : [];
+  });
+  for (let count = 0; count < found.length;) {
+    count = found.length;
+    others = others.filter(({ cell, areas }) => {
+      if (!areas.some((area) => places.isIn(area))) return true;
+      places.add(cell);
+      found.push(cell);
+      return false;
+    });
+    // Formulas can also stand before those that they read.
+    others.reverse();
+  }
+  return found;
+}
+
+interface Area {
+  sheetName: string;
+  range: CellRange;
+}
+
+/** Cells with or without their sheet, or a name. */
+const REFERENCE = new RegExp(
+  String.raw`"[^"]*"|(?<![\p{L}\p{M}\d_.$!:\]])(?:(?:'((?:[^']|'')+)'|([\p{L}\p{M}\d_.]+))!)?(${CELLS})(?![\p{L}\d_.(!])|[\p{L}_][\p{L}\p{M}\d_.]*`,
+  'gu',
+);
+
+function readAreas(formula: string, ownSheet: string, named: ReadonlyMap<string, Area[]>): Area[] {
+  return Array.from(formula.matchAll(REFERENCE)).flatMap(([token, quoted, plain, cells]) => {
+    const range = cells && rangeOfCells(cells);
+    if (!range) return named.get(token.toLowerCase()) ?? [];
+    return { sheetName: quoted?.replaceAll("''", "'") ?? plain ?? ownSheet, range };
+  });
+}
+
+/** Cells by sheet, column and row. */
+class Places {
+  private readonly sheets = new Map<string, Map<number, Set<number>>>();
+
+  add({ sheetName, row, column }: WorkbookCell): void {
+    const key = sheetName.toLowerCase();
+    const columns = this.sheets.get(key) ?? new Map<number, Set<number>>();
+    this.sheets.set(key, columns.set(column, (columns.get(column) ?? new Set()).add(row)));
+  }
+
+  /** Whether one of them is in the area. */
+  isIn({ sheetName, range: { top, left, bottom, right } }: Area): boolean {
+    for (const [column, rows] of this.sheets.get(sheetName.toLowerCase()) ?? []) {
+      if (column < left || column > right) continue;
+      if (rows.has(top)) return true;
+      if (bottom > top) for (const row of rows) if (row > top && row <= bottom) return true;
+    }
+    return false;
+  }
+}
