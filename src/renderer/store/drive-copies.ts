@@ -1,4 +1,4 @@
-import type { DriveRenewal } from '#shared/drive/files';
+import { ATTACHED_SUBDIR, type DriveRenewal } from '#shared/drive/files';
 import { DRIVE_COPY_MAY_BE_OLD } from '#shared/drive/texts';
 import { isHttpUrl } from '#shared/files/preview-targets';
 import { withTimeout } from '#shared/lib/async';
@@ -39,11 +39,11 @@ export async function awaitRenewal(
   if (mayBeOld) showToast(DRIVE_COPY_MAY_BE_OLD, NOTICE_MS);
 }
 
-/** Calls `renewDriveCopies` for the files that a task has got with its questions. Returns undefined if there are none. */
+/** Calls `renewDriveCopies` for the copies that a task has got with its questions. Returns undefined if there are none. */
 export function renewTaskFiles(context: Context, taskId: string): Promise<DriveRenewal> | undefined {
   const questions = (context.get().messages[taskId] ?? []).filter(({ role }) => role === 'user');
   const files = questions.flatMap(({ blocks }) =>
-    blocks.flatMap((block) => (block.type === 'file' && block.url) || []),
+    blocks.flatMap((block) => (block.type === 'file' && block.url?.includes(ATTACHED_SUBDIR) ? block.url : [])),
   );
   return files.length > 0 ? renewDriveCopies(context, [...new Set(files)], taskId) : undefined;
 }

@@ -4,6 +4,7 @@ import type { ChatMessage } from '#shared/chat/chat';
 import { RISK_REJECTED } from '#shared/chat/risk';
 import { CONNECTOR_CATALOG } from '#shared/connectors/catalog';
 import type { ConnectorDefinition } from '#shared/connectors/connectors';
+import { ATTACHED_SUBDIR } from '#shared/drive/files';
 import { ZarnError } from '#shared/lib/errors';
 import type { ComposerEntry } from '../chat-model/composer-entry.ts';
 import { textFromMessage } from '../chat-model/messages.ts';
@@ -61,7 +62,7 @@ it.each([
   ['the drive does not respond', () => new Promise<never>(() => {}), RENEWAL_TIMEOUT_MS],
 ])("tells the user that a task's drive files may not be the newest versions: %s", async (_case, renew, waitMs) => {
   const { core, state, id, submit, sent, toast } = await openQueue();
-  const blocks = [{ type: 'file' as const, name: '价目.md', url: '/价目.md' }];
+  const blocks = [{ type: 'file' as const, name: '价目.md', url: `/${ATTACHED_SUBDIR}/1/价目.md` }];
   core.historyOf(id).push({ id: 'question', conversationId: id, role: 'user', blocks, createdAt: 0 });
   await state().refreshConversationMessages(id);
   core.onRenewFiles = renew;
@@ -616,4 +617,13 @@ it('stops only the running turn for an entry that is sent at once just before th
   await settled();
   expect(sent()).toEqual(['一', '二']);
   expect(state().runs[id]).toMatchObject({ userText: '二', status: 'running' });
+});
+
+it('shows the next question at once in a task whose files are not from the drive', async () => {
+  const { core, state, id, submit, waiting } = await openQueue();
+  const blocks = [{ type: 'file' as const, name: '价目.md', url: '/价目.md' }];
+  core.historyOf(id).push({ id: 'question', conversationId: id, role: 'user', blocks, createdAt: 0 });
+  await state().refreshConversationMessages(id);
+  submit('重算');
+  expect(waiting()).toEqual([]);
 });

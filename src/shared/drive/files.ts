@@ -4,6 +4,8 @@ export const DRIVE_UPLOAD_FOLDER_NAME = 'PelvoDevu';
 export const DRIVE_LIST_PAGE_SIZE = 100;
 /** The subfolder of the download folder that a file passes through while it is copied. */
 export const COPY_SUBDIR = 'copy-tmp';
+/** The subfolder of the download folder with the copies that were sent with messages. */
+export const ATTACHED_SUBDIR = 'cloud-drive-attached';
 
 export interface CloudFileEntry {
   id: string;

@@ -1,4 +1,5 @@
 import { join } from 'node:path';
+import { ATTACHED_SUBDIR } from '#shared/drive/files';
 
 export interface DriveFolders {
   downloads: string;
@@ -12,5 +13,5 @@ export interface DriveFolders {
 export const driveFolders = (userRoot: string): DriveFolders => ({
   downloads: join(userRoot, 'downloads', 'cloud-drive'),
   opened: join(userRoot, 'downloads', 'cloud-drive-opened'),
-  attached: join(userRoot, 'downloads', 'cloud-drive-attached'),
+  attached: join(userRoot, 'downloads', ATTACHED_SUBDIR),
 });
