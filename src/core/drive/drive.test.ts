@@ -10,6 +10,7 @@ import { basename, join } from 'node:path';
 import { promisify } from 'node:util';
 import { expect, onTestFinished, test, vi } from 'vitest';
 import { ToolError } from '#core/base';
+import { explainFailure } from '#shared/drive/errors';
 import type { DriveDownloadResult } from '#shared/drive/files';
 import { type Fields, fieldsOf } from '#shared/lib/fields';
 import { parseJson } from '#shared/lib/json';
@@ -318,6 +319,20 @@ test('the user decides about a version that the drive does not let them download
   expect(await save('unchanged')).toEqual({ ok: false, error: '云端服务暂时不可用，请稍后重试' });
   expect(await save('unchanged')).toMatchObject({ changedInDrive: true, error: expect.stringContaining('没有权限') });
   expect(await save('changed')).toMatchObject({ ok: true, fileId: id });
+});
+
+test('a file that is no longer shared cannot be saved back, and the user hears why', async () => {
+  const { service, stored } = await setUp();
+  const { id } = stored.addFile('共享.txt', '原文');
+  const opened = await service.download({ id, name: '共享.txt', use: 'open' });
+  if (!opened.ok) return expect.unreachable();
+  await writeFile(opened.path, '我的修改');
+  const { drive } = cloud().control;
+  drive.nextStatuses = Array(9).fill(403);
+  const result = await service.upload({ path: opened.path, parentId: 'root', overwrite: 'unchanged' });
+  drive.nextStatuses = [];
+  if (result.ok) return expect.unreachable();
+  expect([explainFailure(result.error), result.authFailed]).toEqual(['没有权限操作该条目', undefined]);
 });
 
 test('changes made here and elsewhere are both kept, and the user hears of the ones they do not see', async () => {

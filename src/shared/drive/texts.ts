@@ -1,4 +1,5 @@
-export const DRIVE_AUTH_ERROR = '云空间授权无效或已失效，请重新登录后再试';
+/** Also for a 403 to a list, which may mean a folder that is no longer shared with the user. */
+export const DRIVE_AUTH_ERROR = '云空间授权已失效，或没有访问权限，请重新登录后再试';
 export const DRIVE_NO_TOKEN_ERROR = '没有获得云空间授权，请先登录';
 export const DRIVE_AUTH_EXPIRED = '云空间授权已过期，请重新扫码授权';
 export const DRIVE_AUTH_REQUIRED = '需要云空间授权，请用手机扫码';

@@ -37,7 +37,7 @@ export type DriveProvider = ReturnType<typeof createDriveCloudFilesProvider>;
 export function createDriveCloudFilesProvider({ transport, tokenProvider, baseUrlProvider }: ProviderDeps) {
   /** Retries a 401 once with a refreshed token. */
   async function read(
-    action: 'list' | 'space',
+    action: Parameters<typeof describeDriveStatusError>[1],
     urlOf: (base: string) => string,
     force = false,
   ): Promise<{ body: string } | ReadFailure> {
@@ -54,7 +54,16 @@ export function createDriveCloudFilesProvider({ transport, tokenProvider, baseUr
     }
   }
 
+  /** Returns a file without a version if it is gone. */
+  async function describe(id: string): Promise<DriveFile | ReadFailure> {
+    const reply = await read('entry', (base) => buildDriveFileUrl(base, id));
+    if ('body' in reply) return parseDriveFile(reply.body);
+    return reply.error === DRIVE_FOLDER_MISSING_ERROR ? { size: null, modifiedAt: null } : reply;
+  }
+
   return {
+    describe,
+
     async list(id = '', cursor?: string, options?: CloudListOptions): Promise<CloudFileListPage> {
       const folderId = id.trim() || CLOUD_FILES_ROOT_ID;
       const reply = await read('list', (base) => buildDriveListUrl(base, folderId, cursor, options));
@@ -70,19 +79,19 @@ export function createDriveCloudFilesProvider({ transport, tokenProvider, baseUr
     },
 
     /**
-     * Returns undefined if the drive can't be reached, and a file without a version if it is gone. Throws if something
-     * else answers, which could serve no file either.
+     * The same for callers that go on without the description: returns undefined if the drive doesn't give it. Throws if
+     * something else answers, which could serve no file either.
      */
     async file(id: string): Promise<DriveFile | undefined> {
-      const reply = await read('list', (base) => buildDriveFileUrl(base, id));
-      if ('body' in reply) return parseDriveFile(reply.body);
-      if (reply.error === DRIVE_PARSE_ERROR) throw new ZarnError(reply.error, 'NOT_THE_DRIVE');
-      return reply.error === DRIVE_FOLDER_MISSING_ERROR ? { size: null, modifiedAt: null } : undefined;
+      const file = await describe(id);
+      if (!('error' in file)) return file;
+      if (file.error === DRIVE_PARSE_ERROR) throw new ZarnError(file.error, 'NOT_THE_DRIVE');
+      return undefined;
     },
 
     /** Returns the id of the folder's entry with this name, or null if there is none. */
     async child(folderId: string, name: string): Promise<{ id: string | null } | ReadFailure> {
-      const reply = await read('list', (base) => buildDriveFindChildUrl(base, folderId, name));
+      const reply = await read('entry', (base) => buildDriveFindChildUrl(base, folderId, name));
       return 'body' in reply ? { id: parseDriveFirstEntry(reply.body)?.id ?? null } : reply;
     },
 

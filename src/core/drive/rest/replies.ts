@@ -135,8 +135,9 @@ export function hasSpaceFullCode(value: unknown): boolean {
   return false;
 }
 
-export function describeDriveStatusError(status: number, action: 'list' | 'space'): ReadFailure {
-  if (status === 401 || status === 403) return { error: DRIVE_AUTH_ERROR, authFailed: true };
-  if (status === 404 && action === 'list') return { error: DRIVE_FOLDER_MISSING_ERROR };
+export function describeDriveStatusError(status: number, action: 'list' | 'space' | 'entry'): ReadFailure {
+  // A single entry may be one that is no longer shared with the user.
+  if (status === 401 || (status === 403 && action !== 'entry')) return { error: DRIVE_AUTH_ERROR, authFailed: true };
+  if (status === 404 && action !== 'space') return { error: DRIVE_FOLDER_MISSING_ERROR };
   return { error: status === 404 || status >= 500 ? DRIVE_SERVICE_ERROR : `云空间请求失败（HTTP ${status}）` };
 }

@@ -1,5 +1,4 @@
 import { CLOUD_FILES_ROOT_ID, type DriveFailure } from '#shared/drive/files';
-import { DRIVE_NETWORK_ERROR } from '#shared/drive/texts';
 import type { DriveProvider } from '../rest/listing.ts';
 import type { DriveVersion } from '../rest/replies.ts';
 import type { LocalCopy } from './local-copies.ts';
@@ -43,8 +42,8 @@ export async function findConflict(
   const replaced = await findIn(provider, place);
   if ('error' in replaced) return { ok: false, ...replaced };
   if (replaced.id === null) return undefined;
-  const version = replaced.id === copy?.id && (await provider.file(replaced.id));
-  if (version === undefined) return { ok: false, error: DRIVE_NETWORK_ERROR };
+  const version = replaced.id === copy?.id && (await provider.describe(replaced.id));
+  if (version && 'error' in version) return { ok: false, ...version };
   const isUnchanged = version && (version.size === sentBytes || (await isInDrive(copy, version)));
   if (typeof isUnchanged === 'object') return isUnchanged;
   return isUnchanged ? undefined : { ok: false, error: '云空间里的文件在别处修改过', changedInDrive: true };
