@@ -113,13 +113,14 @@ test('what the user saves while a turn runs has a lasting backup if the turn rep
     files.writeEditorFile('', name, { base64: btoa(text), ...more }, 'c');
   await save('a.txt', 'before');
   const turn = turns.begin({ id: '1', starter: 'window' });
+  const other = turns.begin({ id: '2', starter: 'phone' });
   await writeFile(join(folder, 'b.txt'), '');
   const own = vi.spyOn(turn, 'own');
   for (const text of ['draft', 'mine']) for (const name of ['a.txt', 'b.txt', 'c.txt']) await save(name, text);
   expect(own).toHaveBeenCalledTimes(3);
   for (const name of ['a.txt', 'b.txt']) await writeFile(join(folder, name), 'from before');
   await save('b.txt', 'mine', { onlyBackup: 'lasting' });
-  turn.end('done');
+  for (const each of [turn, other]) each.end('done');
   await vi.waitFor(async () => expect(await readFile(join(folder, 'a (1).txt.bak'), 'utf8')).toBe('mine'));
   expect(await readdir(folder)).toEqual(['a (1).txt.bak', 'a.txt', 'b (1).txt.bak', 'b.txt', 'c.txt']);
   await saves.close();

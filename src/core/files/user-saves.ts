@@ -112,8 +112,9 @@ export class UserSaves {
     if (!save) return;
     const { scope, base64, onlyBackup, turns } = save;
     const file = await readWorkspaceEditorFile(scope, path);
+    // Another turn has begun or ended meanwhile, or the user has saved again.
+    if (this.#atRisk.get(path) !== save) return;
     const isReplaced = file.ok && file.content !== base64;
-    // Another turn may have begun meanwhile.
     const isLast = [...turns].every(({ state }) => state === 'ended');
     if (isReplaced || isLast) this.#atRisk.delete(path);
     if (isReplaced) await writeWorkspaceEditorFile(scope, path, { base64, onlyBackup });
