@@ -286,7 +286,7 @@ test('a changed copy is saved back to its file, also after that was renamed and 
   expect([beside, stored.find('归档/对照 (1).txt')]).toMatchObject([{ ok: true }, { parent: moved.parent }]);
 });
 
-test('an upload that was interrupted replaces nothing that was saved elsewhere meanwhile', async () => {
+test('an upload replaces nothing that was saved elsewhere since it has begun, also after an interruption', async () => {
   const { service, stored } = await setUp();
   const { id } = stored.addFile('日报.txt', '原文');
   const opened = await service.download({ id, name: '日报.txt', use: 'open' });
@@ -303,6 +303,18 @@ test('an upload that was interrupted replaces nothing that was saved elsewhere m
   replace(stored, id, '晚上在家里的修改');
   expect(await saved).toMatchObject({ ok: false, changedInDrive: true });
   expect(await textAt(stored.contentFile(id))).toBe('晚上在家里的修改');
+
+  const again = await service.download({ id, name: '日报.txt', use: 'restore' });
+  if (!again.ok) return expect.unreachable();
+  await writeFile(again.path, randomBytes(16 * 1024 * 1024));
+  drive.bytesPerSecond = 16 * 1024 * 1024;
+  onTestFinished(() => void delete drive.bytesPerSecond);
+  drive.nextRangeFaults = [undefined];
+  const slow = service.upload({ path: again.path, name: '日报.txt', parentId: 'root', overwrite: 'unchanged' });
+  await expect.poll(() => drive.nextRangeFaults, { interval: 10 }).toEqual([]);
+  replace(stored, id, '同事刚保存的');
+  expect(await slow).toMatchObject({ ok: false, changedInDrive: true });
+  expect(await textAt(stored.contentFile(id))).toBe('同事刚保存的');
 });
 
 test('the user decides about a version that the drive does not let them download, and hears the reason', async () => {

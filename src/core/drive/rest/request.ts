@@ -28,6 +28,8 @@ export interface DriveRequestSpec {
   fileRange?: { path: string; start: number; end: number; mtimeMs: number };
   /** Receives the number of bytes of the range that have been read. */
   onBytes?(sent: number): void;
+  /** Called when all but the last bytes of the range have been sent. The request fails if it rejects. */
+  beforeEnd?(): Promise<void>;
   /** How long the connection may be idle. */
   timeoutMs: number;
   timeoutText: string;
@@ -66,6 +68,8 @@ export async function sendOnce(
     for await (const chunk of file as AsyncIterable<Buffer>) {
       sent += chunk.length;
       idle.refresh();
+      if (sent > end - start) await spec.beforeEnd?.().catch((error: unknown) => own.abort(error));
+      if (own.signal.aborted) return;
       spec.onBytes?.(sent);
       yield chunk;
     }

@@ -95,23 +95,20 @@ export function createCloudFilesService(options: CloudFilesServiceOptions) {
     const copy = await copies.at(filePath).catch(() => undefined);
     let place: DrivePlace = { parentId: input.parentId, fileName };
     if (typeof input.overwrite === 'string' && copy) place = await findOriginal(provider, copy, place);
-    const findConflictAt = (replaced: DrivePlace, sentBytes?: number) =>
-      findConflict(provider, copy, replaced, (...versions) => isInDrive(...versions, signal), sentBytes);
-    const checkVersion = async (sentBytes?: number) =>
-      input.overwrite === 'unchanged' ? findConflictAt(place, sentBytes) : undefined;
-    const checkReplaced = async (parentId: string) => {
-      const replaced = { parentId, fileName: place.fileName };
-      const isMadeFromIt = copy?.version.modifiedAt && (await isOriginalAt(provider, copy, replaced));
-      return isMadeFromIt ? findConflictAt(replaced) : undefined;
-    };
-    const conflict = await checkVersion();
-    if (conflict) return conflict;
     const emit = createProgressEmitter(options, 'upload', textOf(input.transferId), place.fileName);
     const file = await stat(filePath).catch(() => undefined);
     const total = file?.size ?? null;
     emit(0, total);
-    const { overwrite = false, refusesSameName } = input;
-    const checkBeforeRetry = () => checkVersion(file?.size);
+    const { overwrite = false, refusesSameName, refusesOutdated } = input;
+    async function checkReplaced(parentId: string, mayBeStored: boolean) {
+      const replaced = { parentId, fileName: place.fileName };
+      const mustBeOriginal =
+        overwrite === 'unchanged' ||
+        (refusesOutdated && copy?.version.modifiedAt && (await isOriginalAt(provider, copy, replaced)));
+      if (!mustBeOriginal) return undefined;
+      const sentBytes = mayBeStored ? file?.size : undefined;
+      return findConflict(provider, copy, replaced, (...versions) => isInDrive(...versions, signal), sentBytes);
+    }
     const request = {
       dirName: DRIVE_UPLOAD_FOLDER_NAME,
       filePath,
@@ -119,8 +116,7 @@ export function createCloudFilesService(options: CloudFilesServiceOptions) {
       overwrite: overwrite !== false && overwrite !== 'beside',
       refusesSameName,
       signal,
-      checkBeforeRetry,
-      ...(input.refusesOutdated && { checkReplaced }),
+      checkReplaced,
     };
     const result = await write('上传', (access) =>
       uploader.upload(access, { ...request, onProgress: (bytes) => emit(bytes, total) }),

@@ -113,7 +113,12 @@ export function createDriveDownload(deps: DownloadDeps) {
     const destDir = newFolderIn(folders.opened);
     try {
       const result = await fetchFile(id, { destDir, fileName: basename(copy.path), version: stored }, { id }, signal);
-      if (result.ok) return await hasContent(result.path, await stat(result.path), original);
+      if (result.ok) {
+        const isSame = await hasContent(result.path, await stat(result.path), original);
+        // An upload asks again before its end.
+        if (isSame) copy.version = stored;
+        return isSame;
+      }
       const reason = explainFailure(result.error);
       if (!result.isFinal) return refuse(reason);
       // Only the user can decide then, or they could never save the file back.

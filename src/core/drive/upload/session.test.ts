@@ -1,4 +1,5 @@
 import { once } from 'node:events';
+import { statSync } from 'node:fs';
 import { createServer } from 'node:http';
 import type { AddressInfo } from 'node:net';
 import { expect, onTestFinished, test, vi } from 'vitest';
@@ -22,8 +23,11 @@ test('an upload that has begun lasts through a longer outage than one that never
   const open = () => new WriteSession({}, access, new AbortController().signal);
   const begun = open();
   expect(await begun.send('新建上传会话', { url: baseUrl })).toMatchObject({ status: 200 });
-  const checkBeforeRetry = async () => (isOnline[requests++] ? undefined : { ok: false as const, error: '无法连接' });
-  expect(await begun.send('上传文件内容', { url: baseUrl, checkBeforeRetry })).toMatchObject({ status: 200 });
+  const checkBeforeEnd = async () => (isOnline[requests++] ? undefined : { ok: false as const, error: '无法连接' });
+  const { filename: path } = import.meta;
+  const fileRange = { path, start: 0, end: 9, mtimeMs: statSync(path).mtimeMs };
+  const range = { method: 'PUT', url: baseUrl, fileRange, checkBeforeEnd };
+  expect(await begun.send('上传文件内容', range)).toMatchObject({ status: 200 });
   requests = isOnline.length;
   await expect(open().send('新建上传会话', { url: baseUrl })).rejects.toThrow();
   expect(requests).toBeLessThan(isOnline.length + 10);

@@ -33,8 +33,11 @@ type Request = Pick<DriveRequestSpec, 'method' | 'url' | 'fileRange' | 'onBytes'
   headers?: Record<string, string>;
   json?: object;
   timeoutMs?: number;
-  /** The computer may have slept since the last attempt. */
-  checkBeforeRetry?(): Promise<DriveFailure | undefined>;
+  /**
+   * Returns why the last bytes of the file range must not be sent. Until then, the drive doesn't store them. On a retry, it
+   * may have stored them already.
+   */
+  checkBeforeEnd?(isRetry: boolean): Promise<DriveFailure | undefined>;
 };
 
 /** The requests of one write operation. Those of an upload, which has a signal, are retried. */
@@ -74,7 +77,10 @@ export class WriteSession {
     return response;
   }
 
-  #send({ json, headers, timeoutMs = UPLOAD_CONTROL_TIMEOUT_MS, ...request }: Request): Promise<DriveResponse> {
+  #send(
+    { json, headers, timeoutMs = UPLOAD_CONTROL_TIMEOUT_MS, checkBeforeEnd, ...request }: Request,
+    isRetry = false,
+  ): Promise<DriveResponse> {
     const authorization = formatDriveAuthorization(this.#token);
     const spec = {
       ...request,
@@ -83,6 +89,10 @@ export class WriteSession {
       timeoutMs,
       timeoutText: '云空间上传请求超时',
       signal: this.#signal,
+      async beforeEnd() {
+        const refusal = await checkBeforeEnd?.(isRetry);
+        if (refusal) throw new ZarnError(refusal.error, refusal.changedInDrive ? CHANGED_IN_DRIVE : 'NOT_CHECKED');
+      },
     };
     return withSystemProxy(this.#network, spec.url, `${TAG} 直连失败，改经系统代理重试`, (agent) =>
       sendOnce(spec, agent),
@@ -93,9 +103,7 @@ export class WriteSession {
     for (let attempt = 0; ; attempt += 1) {
       signal.throwIfAborted();
       try {
-        const refusal = attempt > 0 ? await request.checkBeforeRetry?.() : undefined;
-        if (refusal) throw new ZarnError(refusal.error, refusal.changedInDrive ? CHANGED_IN_DRIVE : 'NOT_CHECKED');
-        const response = await this.#send(request);
+        const response = await this.#send(request, attempt > 0);
         this.#hasReachedDrive = true;
         return response;
       } catch (error) {

@@ -32,10 +32,8 @@ interface Upload {
   overwrite?: boolean;
   refusesSameName?: boolean;
   signal: AbortSignal;
-  /** Returns why the file of this name in the folder must not be replaced. */
-  checkReplaced?(folderId: string): Promise<DriveFailure | undefined>;
-  /** Returns why an interrupted upload must not go on. */
-  checkBeforeRetry?(): Promise<DriveFailure | undefined>;
+  /** Returns why the file of this name in the folder must not be replaced. It may already be the one that is uploaded. */
+  checkReplaced?(folderId: string, mayBeStored: boolean): Promise<DriveFailure | undefined>;
   onProgress?(uploadedBytes: number): void;
 }
 
@@ -80,7 +78,7 @@ async function uploadFile(session: WriteSession, upload: Upload, onOpened: (url:
   const folder = await ensureDir(session, upload.parentId, upload.dirName);
   if (!folder.ok) return folder;
   if (upload.overwrite) {
-    const conflict = await upload.checkReplaced?.(folder.id);
+    const conflict = await upload.checkReplaced?.(folder.id, false);
     return conflict ?? sendFile(session, upload, file, folder.id, upload.fileName, onOpened);
   }
   let clash: { fileName: string; result: Uploaded } | undefined;
@@ -98,7 +96,7 @@ async function uploadFile(session: WriteSession, upload: Upload, onOpened: (url:
 
 async function sendFile(
   session: WriteSession,
-  { filePath: path, overwrite, checkBeforeRetry, onProgress }: Upload,
+  { filePath: path, overwrite, checkReplaced, onProgress }: Upload,
   { size, mtimeMs }: Stats,
   folderId: string,
   fileName: string,
@@ -132,7 +130,8 @@ async function sendFile(
       fileRange: size > 0 ? { path, start, end, mtimeMs } : undefined,
       onBytes: (sent) => onProgress?.(start + sent),
       timeoutMs: RANGE_TIMEOUT_MS,
-      checkBeforeRetry,
+      // Somebody may have saved the file during the upload.
+      checkBeforeEnd: async (isRetry) => (overwrite ? checkReplaced?.(folderId, isRetry) : undefined),
     });
     if (!isOk(response)) return fail(response, '上传文件内容');
     if (end + 1 < size) continue;
