@@ -138,16 +138,53 @@ test.runIf(process.platform === 'linux')('other programs get what somebody has j
   await preview.getByText('运费 40').waitFor();
 });
 
-test.each(['本地', '云端'] as const)('a task gets what is changed in its drive file later: %s', async (environment) => {
-  const name = `预算${environment}.md`;
-  storedDrive().addFile(name, '总额 100');
+test.runIf(process.platform === 'linux')(
+  'what another program saves in an outdated copy is kept and sent',
+  async () => {
+    const storedText = (name: string) => readFile(storedDrive().contentFile(storedDrive().find(name)!.id), 'utf8');
+    const preview = page.getByTestId('file-preview').filter({ visible: true });
+    storedDrive().addFile('租金.md', '每月 10');
+    await openMyFiles();
+    await chooseForRow('租金.md', '添加到任务');
+    await openMyFiles();
+    await button('租金.md').click();
+    await button('打开所在文件夹').click();
+    const copy = async () => join((await readFile(opened(), 'utf8')).trim(), '租金.md');
+    await expect.poll(async () => readFile(await copy(), 'utf8').catch(String)).toBe('每月 10');
+    await saveElsewhere('租金.md', '同事的版本');
+    await button('刷新').click();
+    await preview.getByText('同事的版本').waitFor();
+    await writeFile(await copy(), '我的版本');
+    await button('保存回云空间').click();
+    await preview.getByText('我的版本').waitFor();
+    await page.getByRole('dialog', { name: '云空间里的文件已被修改' }).getByRole('button', { name: '另存为' }).click();
+    await page.getByText('另存为「租金 (1).md」').waitFor();
+    expect([await storedText('租金.md'), await storedText('租金 (1).md')]).toEqual(['同事的版本', '我的版本']);
+
+    // The draft that had the file has the user's version.
+    await button('新建任务').click();
+    await chooseEnvironment(page, '本地');
+    await ask(page, '看看');
+    await page.getByTestId('chat-user').getByRole('button', { name: '租金 (1).md' }).click();
+    await preview.getByText('我的版本').waitFor();
+  },
+);
+
+/** Returns the file in the question, and the path of the task's copy. */
+async function taskWithFile(name: string, content: string, environment: '本地' | '云端') {
+  storedDrive().addFile(name, content);
   await openMyFiles();
   await chooseForRow(name, '添加到任务');
   await chooseEnvironment(page, environment);
   await ask(page, '看看');
   await headline(page).filter({ hasText: '已完成' }).waitFor();
   const sent = page.getByTestId('chat-user').first().getByRole('button', { name });
-  const copy = (await sent.locator('[title]').first().getAttribute('title'))!;
+  return { sent, copy: (await sent.locator('[title]').first().getAttribute('title'))! };
+}
+
+test.each(['本地', '云端'] as const)('a task gets what is changed in its drive file later: %s', async (environment) => {
+  const name = `预算${environment}.md`;
+  const { sent, copy } = await taskWithFile(name, '总额 100', environment);
   await saveElsewhere(name, '总额 3000');
   const input = page.getByRole('textbox', { name: '任务描述' });
   await input.blur();
@@ -178,14 +215,7 @@ test.each(['本地', '云端'] as const)(
   'a drive file is renewed for a user who stays in the composer: %s',
   async (environment) => {
     const name = `运价${environment}.md`;
-    storedDrive().addFile(name, '每公里 10');
-    await openMyFiles();
-    await chooseForRow(name, '添加到任务');
-    await chooseEnvironment(page, environment);
-    await ask(page, '看看');
-    await headline(page).filter({ hasText: '已完成' }).waitFor();
-    const sent = page.getByTestId('chat-user').first().getByRole('button', { name });
-    const copy = (await sent.locator('[title]').first().getAttribute('title'))!;
+    const { copy } = await taskWithFile(name, '每公里 10', environment);
     const input = page.getByRole('textbox', { name: '任务描述' });
     await input.click();
     if (environment === '本地') await page.keyboard.insertText('慢慢');

@@ -1,5 +1,6 @@
 import type { NamedPath } from '#shared/bridge/files';
 import { type ElementPayload, isDockElementContextPayload, isWebElementContextPayload } from '#shared/chat/elements';
+import { cloudAttachmentPath, cloudFileIdOf, isCloudAttachmentPath } from '../chat-model/cloud-attachment-path.ts';
 import {
   type Chip,
   type ComposerDraft,
@@ -46,6 +47,8 @@ export interface ComposerDraftsSlice {
   addComposerElement(key: string, element: ElementPayload): void;
   /** Takes skills that were uninstalled out of all drafts. */
   dropSkillChips(names: readonly string[]): void;
+  /** Puts another drive file in the place of one in all drafts, once it has the user's version. */
+  replaceDriveFile(id: string, file: { id: string; name: string }): void;
   /** Sets or removes the category chip. The chip is also gone from the draft when the user deletes it. */
   setComposerCategory(key: string, category: { name: string; iconUrl?: string } | undefined): void;
 }
@@ -138,6 +141,18 @@ export function createComposerDraftsSlice(context: StoreContext): ComposerDrafts
       for (const [key, { chips }] of Object.entries(get().composerDrafts)) {
         if (!chips.some(isGone)) continue;
         updateComposerDraft(key, (draft) => ({ ...draft, chips: draft.chips.filter((chip) => !isGone(chip)) }));
+      }
+    },
+    replaceDriveFile(id, { id: newId, name }) {
+      const isMeant = (chip: Chip) =>
+        chip.kind === 'file' && isCloudAttachmentPath(chip.path) && cloudFileIdOf(chip.path) === id;
+      const file = { name, path: cloudAttachmentPath(newId, name) };
+      for (const [key, { chips }] of Object.entries(get().composerDrafts)) {
+        if (!chips.some(isMeant)) continue;
+        updateComposerDraft(key, (draft) => ({
+          ...draft,
+          chips: draft.chips.map((chip) => (isMeant(chip) ? { ...chip, ...file } : chip)),
+        }));
       }
     },
     setComposerCategory(key, category) {

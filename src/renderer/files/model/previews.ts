@@ -10,7 +10,7 @@ import { PAGE_TAB_PREFIX } from '../../dock/pane.ts';
 import { DOCK_FILES_PLUGIN_ID } from '../../dock/plugins/registry.ts';
 import type { OpenPath } from '../../previews/markdown/open-link.ts';
 import { openIfOutside } from '../../previews/open-outside.ts';
-import { showToast } from '../../store/index.ts';
+import { showToast, useAppStore } from '../../store/index.ts';
 import { passOn, settleUnsavedFiles, useUnsavedTabs } from '../../store/unsaved-tabs.ts';
 import { cancelPreviewDownload, downloadCloudFileWithProgress, warnToast } from '../../transfers/index.ts';
 import type { FilesPageEntry } from '../entries.ts';
@@ -156,16 +156,22 @@ export async function renewPreview(entry: FilesPageEntry, use?: 'open' | 'restor
   return copy?.localPath;
 }
 
-/** Hands the tab's file to another program. Somebody may have saved the cloud file since it was opened. */
-export async function passOnPreviewed(
-  { entry, localPath, cloudParentId }: PreviewTarget,
-  take: (path: string) => void,
-): Promise<void> {
-  const isCurrent = !cloudParentId || previewTabId(entry.id) in useUnsavedTabs.getState();
+/**
+ * Returns the newest version of the tab's file, or undefined while it is still on its way. Since it was opened, somebody
+ * may have saved the cloud file, or the user an earlier copy in another program.
+ */
+async function latestFileOf({ entry, localPath, cloudParentId }: PreviewTarget): Promise<string | undefined> {
+  const ownChanges = [previewTabId(entry.id), cloudTabId(entry.id)];
+  if (!cloudParentId || ownChanges.some((id) => id in useUnsavedTabs.getState())) return localPath;
   const isBusy = preparing.has(entry.id);
-  const path = isCurrent ? localPath : await renewPreview(entry);
   // What the tab shows may be all that is left of a deleted file.
-  if (path || !isBusy) take(path ?? localPath);
+  return (await renewPreview(entry)) ?? (isBusy ? undefined : localPath);
+}
+
+/** Hands the tab's file to another program. */
+export async function passOnPreviewed(target: PreviewTarget, take: (path: string) => void): Promise<void> {
+  const path = await latestFileOf(target);
+  if (path) take(path);
 }
 
 useBrowsing.subscribe(({ result }, before) => {
@@ -202,9 +208,12 @@ const tabsWith = (entryId: string, change: Partial<PreviewTarget>) =>
   get().previewTabs.map((tab) => (tab.entry.id === entryId ? { ...tab, ...change } : tab));
 
 /** Replaces the cloud file that the copy was made from. If that has changed since, the user decides. */
-async function saveBack({ entry, localPath }: PreviewTarget, parentId: string): Promise<boolean> {
+async function saveBack(target: PreviewTarget, parentId: string): Promise<boolean> {
+  const { entry } = target;
   const { id, name } = entry;
-  const file = { rowId: id, name, path: localPath, parentId };
+  const path = await latestFileOf(target);
+  if (!path) return false;
+  const file = { rowId: id, name, path, parentId };
   let stored = await saveBackToCloud({ ...file, overwrite: 'unchanged' });
   if (stored && 'error' in stored) {
     // The question names the file, and another tab may have the same name.
@@ -214,6 +223,7 @@ async function saveBack({ entry, localPath }: PreviewTarget, parentId: string): 
   }
   if (!stored || 'error' in stored) return false;
   const saved = { ...entry, id: stored.id, name: stored.name };
+  if (saved.id !== id) useAppStore.getState().replaceDriveFile(id, saved);
   set({
     previewTabs: tabsWith(id, { entry: saved, cloudParentId: stored.parentId, changedInDrive: false }),
     activePreviewId: get().activePreviewId === id ? saved.id : get().activePreviewId,
