@@ -1,6 +1,7 @@
 import { existsSync } from 'node:fs';
 import { mkdir, readFile, readdir, rename, rm, writeFile } from 'node:fs/promises';
 import { dirname, join } from 'node:path';
+import type { Locator } from 'playwright-core';
 import { describe, expect, test } from 'vitest';
 import type { ZarnApi } from '#shared/bridge/contract';
 import { audit } from '../support/audit.ts';
@@ -19,6 +20,17 @@ async function restoreSingleUserLayout(dataDir: string): Promise<void> {
   }
   await rm(users, { recursive: true });
   await rm(join(dataDir, 'migrations.json'));
+}
+
+/** Asks the cloud until it refuses the sign-in: the last credential may still be valid for a second. */
+async function waitForExpiredSignIn(): Promise<Locator> {
+  const prompt = page.getByRole('dialog', { name: '登录状态已过期' });
+  const askCloud = async () => {
+    await page.evaluate(() => zarn.skills.checkUpdatesNow());
+    return prompt.isVisible();
+  };
+  await expect.poll(askCloud).toBe(true);
+  return prompt;
 }
 
 describe.each(DIALECTS.slice(0, 2))('$dialect dialect', ({ dialect, env }) => {
@@ -72,8 +84,7 @@ describe.each(DIALECTS.slice(0, 2))('$dialect dialect', ({ dialect, env }) => {
     await computer.closeWindow(page);
     control.refuseAccessTokens = true;
     await startApp();
-    const prompt = page.getByRole('dialog', { name: '登录状态已过期' });
-    await prompt.waitFor();
+    const prompt = await waitForExpiredSignIn();
     await audit('expired sign-in');
 
     control.refuseAccessTokens = false;
@@ -86,13 +97,7 @@ describe.each(DIALECTS.slice(0, 2))('$dialect dialect', ({ dialect, env }) => {
     await startTask(page, '写文件：续写.md');
     await page.getByTestId('approval-card').waitFor();
     control.refuseAccessTokens = true;
-    const prompt = page.getByRole('dialog', { name: '登录状态已过期' });
-    const askCloud = async () => {
-      await page.evaluate(() => zarn.skills.checkUpdatesNow());
-      return prompt.isVisible();
-    };
-    // The last credential may still be valid for a second.
-    await expect.poll(askCloud).toBe(true);
+    const prompt = await waitForExpiredSignIn();
     // The sign-in page still knows the account.
     await authorize(page, 'first', async () => {
       await prompt.getByRole('button', { name: '重新登录' }).click();
