@@ -1,4 +1,4 @@
-import { createWriteStream } from 'node:fs';
+import { open } from 'node:fs/promises';
 import type { Agent, IncomingMessage } from 'node:http';
 import { pipeline } from 'node:stream/promises';
 import { HttpStatusError, openRequest } from '#core/base';
@@ -10,6 +10,7 @@ import { formatBytes } from '#shared/lib/format-bytes';
 
 const CLOSE_WAIT_MS = 1_000;
 const SLOWEST_BYTES_PER_MS = 50;
+const FLUSHED_BYTES = 64 * 1024 * 1024;
 
 /** Where a network wants a sign-in first, its login page arrives instead of the file. */
 const LOGIN_PAGE_TEXT = '收到的是网页，不是这个文件，可能要先登录所在的网络';
@@ -98,13 +99,25 @@ async function writePartFile(response: IncomingMessage, request: Hop, signal: Ab
   const totalBytes = sizes.find((size) => Number.isFinite(size) && size > 0) ?? null;
   const isCalledPage = /^text\/html\b/i.test(response.headers['content-type'] ?? '');
   const loginPage = isCalledPage && sizes[0] !== request.expectedBytes ? loginPageStart(request.fileName) : undefined;
+  const handle = await open(request.partPath, 'w').catch((error: unknown) => {
+    response.destroy();
+    throw error;
+  });
+  // Otherwise a power cut leaves an empty file that passes for a complete one.
+  const file = handle.createWriteStream({ flush: true });
   let received = 0;
+  let flushed = 0;
   async function* count(chunks: AsyncIterable<Buffer>) {
     for await (const chunk of chunks) {
       if (received === 0 && loginPage?.test(chunk.toString('latin1', 0, 1024)))
         throw new ZarnError(LOGIN_PAGE_TEXT, 'LOGIN_PAGE');
       received += chunk.length;
       if (received > request.maxBytes) throw overLimitError(request.maxBytes);
+      // While more arrives, so that little is left for the end.
+      if (received - flushed >= FLUSHED_BYTES) {
+        flushed = received;
+        handle.datasync().catch((error: Error) => file.destroy(error));
+      }
       request.onProgress?.(received, totalBytes);
       idle.refresh();
       yield chunk;
@@ -112,8 +125,6 @@ async function writePartFile(response: IncomingMessage, request: Hop, signal: Ab
     // What is left is the disk's work.
     idle.clear();
   }
-  // Otherwise a power cut leaves an empty file that passes for a complete one.
-  const file = createWriteStream(request.partPath, { flush: true });
   const closed = new Promise<void>((resolve) => file.once('close', resolve));
   try {
     await pipeline(count(response), file, { signal });
