@@ -165,6 +165,27 @@ test('who leaves the page is told that a file is saved outside its folder', asyn
   await page.getByText('「条款.pptx」存到了「全部文件」').waitFor();
 });
 
+test('the user hears once where their version is of a file that somebody has deleted in the cloud', async () => {
+  storedDrive().addFile('简报.pptx', deck('简报'));
+  const editor = slideEditor(page);
+  await button('刷新').click();
+  await open('简报.pptx');
+  await editor.append(editor.element('简报'), '定稿');
+  await editor.save();
+  await page.getByText('云空间里还没有').waitFor();
+  await button('新建任务').click();
+  await page.getByRole('dialog', { name: '保存回云空间？' }).getByRole('button', { name: '稍后再说' }).click();
+  await page.getByTestId('home-page').waitFor();
+  storedDrive().remove(storedDrive().find('简报.pptx')!);
+  await openMyFiles();
+  const notice = page.getByTestId('toast').filter({ hasText: '你的版本还在这台电脑上' });
+  const [, path] = (await notice.innerText()).split('\n');
+  expect(partOf(await readFile(path!), 'slides/slide1.xml')).toContain('简报定稿');
+  await notice.getByRole('button', { name: '关闭提示' }).click();
+  await openMyFiles();
+  await notice.waitFor({ state: 'detached' });
+});
+
 test('a refresh also shows what was saved elsewhere in the file that is open', async () => {
   await open('说明.md');
   await page.getByRole('heading', { name: '使用说明' }).waitFor();

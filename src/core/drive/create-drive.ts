@@ -94,6 +94,7 @@ export async function createDrive(deps: DriveDeps): Promise<Drive> {
           );
         },
         hasLocalChanges: async (path) => ownCopies([path]).length > 0 && (await service()).hasLocalChanges(path),
+        takeOrphans: async () => (await service()).takeOrphans(),
         cancelUpload: async (transferId) => (await service()).cancelUpload(transferId),
         cancelDownload: async (transferId) => (await service()).cancelDownload(transferId),
         createFolder: async (input) => (await service()).createFolder(input),

@@ -2,7 +2,7 @@ import { ArrowUp, RotateCw } from 'lucide-react';
 import { type DragEvent, useEffect, useState } from 'react';
 import { useBridgeValue } from '../bridge/use-bridge-value.ts';
 import { zarn } from '../bridge/zarn.ts';
-import { showToast } from '../store/index.ts';
+import { showToast, useToastStore } from '../store/index.ts';
 import { Button } from '../ui/button.tsx';
 import { IconButton } from '../ui/icon-button.tsx';
 import { lazyComponent } from '../ui/lazy-component.ts';
@@ -109,6 +109,11 @@ export function MyFilesPage() {
   );
 }
 
+function tellOrphans(paths: string[]): void {
+  const text = '云空间里已找不到你修改过的文件，你的版本还在这台电脑上：';
+  if (paths.length > 0) useToastStore.getState().showLastingToast([text, ...paths].join('\n'));
+}
+
 /** Loads the page, again after each authorization, and forgets its state when it is left. */
 function usePageLife() {
   const auth = useBridgeValue(zarn.cloudFiles.getAuthorizeState, zarn.cloudFiles.onAuthorizeState);
@@ -116,6 +121,7 @@ function usePageLife() {
     usePage.setState({ isOpen: true });
     browsing.refreshCloud();
     void browsing.loadLocal();
+    zarn.cloudFiles.takeOrphans().then(tellOrphans, () => undefined);
     return () => {
       usePage.setState({ isOpen: false, dialog: undefined, auth: undefined });
       browsing.reset();

@@ -30,6 +30,8 @@ export const cloudFiles = {
   renewAttached: operation<(paths: string[], localTaskId?: string) => Promise<DriveRenewal>>(),
   /** Returns whether the file is a copy of a cloud file with changes that the cloud lacks. */
   hasLocalChanges: operation<(path: string) => Promise<boolean>>(),
+  /** Returns once where the user's versions are of files that are gone from the drive. */
+  takeOrphans: operation<() => Promise<string[]>>(),
   /** Returns whether a running transfer was aborted. */
   cancelUpload: operation<(transferId: string) => Promise<boolean>>(),
   cancelDownload: operation<(transferId: string) => Promise<boolean>>(),

@@ -158,6 +158,12 @@ export function createCloudFilesService(options: CloudFilesServiceOptions) {
       };
     },
     hasLocalChanges: async (path: string) => (await copies.at(path))?.isChanged ?? false,
+    async takeOrphans(): Promise<string[]> {
+      return copies.takeOrphans(async (id) => {
+        const entry = await entryOf(id);
+        return entry !== undefined && !entry.name;
+      });
+    },
     cancelDownload(transferId: string): boolean {
       const isCancelled = downloads.cancel(transferId);
       if (isCancelled) logger?.info(`[cloud-file] 已按用户请求中断下载 transferId=${transferId.trim()}`);

@@ -80,6 +80,17 @@ export class LocalCopies {
     return (await Promise.all(records.map(describe))).filter((copy) => copy !== undefined);
   }
 
+  /** Returns each opened copy with changes once that `isGone` finds its cloud file. */
+  async takeOrphans(isGone: (id: string) => Promise<boolean>): Promise<string[]> {
+    const orphans: string[] = [];
+    for (const record of (await this.#file.read()).filter((each) => each.id && each.openedAt && !each.isOrphan)) {
+      const copy = await describe(record);
+      if (copy?.isChanged && (await isGone(copy.id))) orphans.push(copy.path);
+    }
+    for (const path of orphans) this.#update(path, { isOrphan: true });
+    return orphans;
+  }
+
   async at(path: string): Promise<LocalCopy | undefined> {
     const copy = (await this.#file.read()).find((each) => each.path === path);
     return copy && describe(copy);
