@@ -1,6 +1,5 @@
-import { ATTACHED_SUBDIR, type DriveRenewal } from '#shared/drive/files';
+import { type DriveRenewal, sentCopiesIn } from '#shared/drive/files';
 import { DRIVE_COPY_MAY_BE_OLD } from '#shared/drive/texts';
-import { isHttpUrl } from '#shared/files/preview-targets';
 import { withTimeout } from '#shared/lib/async';
 import type { StoreContext } from './context.ts';
 import { hasChangesOf, useUnsavedTabs } from './unsaved-tabs.ts';
@@ -23,7 +22,7 @@ export async function renewDriveCopies(
   taskId?: string,
 ): Promise<DriveRenewal> {
   const tabs = Object.values(useUnsavedTabs.getState());
-  const paths = files.filter((path) => !isHttpUrl(path) && !tabs.some((tab) => hasChangesOf(tab, path)));
+  const paths = files.filter((path) => !tabs.some((tab) => hasChangesOf(tab, path)));
   // The agent of a cloud task has copies of its own.
   const localTaskId = isComposerInCloud(get(), taskId) ? undefined : taskId;
   if (paths.length === 0) return { isRenewed: false, mayBeOld: false };
@@ -41,9 +40,6 @@ export async function awaitRenewal(
 
 /** Calls `renewDriveCopies` for the copies that a task has got with its questions. Returns undefined if there are none. */
 export function renewTaskFiles(context: Context, taskId: string): Promise<DriveRenewal> | undefined {
-  const questions = (context.get().messages[taskId] ?? []).filter(({ role }) => role === 'user');
-  const files = questions.flatMap(({ blocks }) =>
-    blocks.flatMap((block) => (block.type === 'file' && block.url?.includes(ATTACHED_SUBDIR) ? block.url : [])),
-  );
-  return files.length > 0 ? renewDriveCopies(context, [...new Set(files)], taskId) : undefined;
+  const copies = sentCopiesIn(context.get().messages[taskId] ?? []);
+  return copies.length > 0 ? renewDriveCopies(context, copies, taskId) : undefined;
 }

@@ -1,3 +1,5 @@
+import type { ChatMessage } from '../chat/chat.ts';
+
 export const CLOUD_FILES_ROOT_ID = 'root';
 /** The folder under the root that receives uploads without a target. */
 export const DRIVE_UPLOAD_FOLDER_NAME = 'PelvoDevu';
@@ -132,4 +134,11 @@ export interface CloudDriveAuthState {
   scanned?: boolean;
   hostname?: string;
   clientId?: string;
+}
+
+/** Returns the copies of drive files that a task has got with its questions. */
+export function sentCopiesIn(messages: readonly ChatMessage[]): string[] {
+  const blocks = messages.flatMap((message) => (message.role === 'user' ? message.blocks : []));
+  const files = blocks.flatMap((block) => (block.type === 'file' && block.url) || []);
+  return [...new Set(files)].filter((path) => path.includes(ATTACHED_SUBDIR));
 }
