@@ -49,7 +49,7 @@ export interface PhoneSessionDeps {
   renewAttached(paths: string[], conversationId: string): unknown;
 }
 
-/** The phone's next frames wait too, among them a stop. */
+/** The phone's next frames wait too. Only a stop ends the wait. */
 const RENEWAL_TIMEOUT_MS = 10_000;
 
 /** What stays known of the phone's topics while the phone channel is off. */
@@ -188,11 +188,11 @@ export async function openPhoneSession(
     mobileDefaultWorkspaceProvider: (key) => folders.allot(key),
     cronQueryResponder: (query) => cronQueryResponder(agent.cron, query),
     onSyncTopicUpdate: (update) => void updates.onSyncTopicUpdate(update),
-    async prepareTurn(message) {
+    async prepareTurn(message, stopped) {
       if (message.kind === 'user') {
         if (message.workspacePath) await folders.require(message.workspacePath);
-        const renewed = renewDriveFiles(message.convId).catch(() => undefined);
-        await withTimeout(renewed, RENEWAL_TIMEOUT_MS, () => undefined);
+        const renewing = renewDriveFiles(message.convId);
+        await withTimeout(renewing, RENEWAL_TIMEOUT_MS, () => undefined, stopped).catch(() => undefined);
       }
       await preparation.prepare(message);
     },

@@ -43,8 +43,11 @@ const MAX_SEEN_FRAMES = 1000;
 export interface DownlinkDeps extends QueryDeps {
   mobileStore: Pick<MobileChatStore, 'recordQuery'>;
   mobileDefaultWorkspaceProvider(conversationKey: string): Promise<string>;
-  /** Runs before the agent gets the message. If it rejects, the message is refused. */
-  prepareTurn(message: TurnMessage): Promise<void>;
+  /**
+   * Runs before the agent gets the message. If it rejects, the message is refused. `signal` aborts when a stop arrives,
+   * which waits until this has ended.
+   */
+  prepareTurn(message: TurnMessage, signal: AbortSignal): Promise<void>;
   onSyncTopicUpdate(update: SyncTopicUpdate): void;
   conversationOfTask(taskId: string): string | undefined;
   emitMirror(signal: MobileMirrorSignal): void;
@@ -63,6 +66,8 @@ export class Downlink {
   readonly #senderTypes = new BoundedMap<{ type: string; at: number }>(MAX_SENDERS);
   readonly #seenFrames = new BoundedMap<true>(MAX_SEEN_FRAMES);
   #generation = 0;
+  /** Aborts when the next stop arrives. */
+  #untilStop = new AbortController();
 
   constructor(deps: DownlinkDeps) {
     this.#deps = deps;
@@ -72,8 +77,14 @@ export class Downlink {
   handleCloudMessage(text: string): Promise<void> {
     const generation = this.#generation;
     const isDropped = () => generation !== this.#generation;
+    const value = parseJson(text);
+    if (fieldsOf(value).method === 'tasks/cancel') {
+      this.#untilStop.abort();
+      this.#untilStop = new AbortController();
+    }
+    const { signal } = this.#untilStop;
     return this.#queue
-      .run(async () => (isDropped() ? undefined : this.#dispatch(text, isDropped)))
+      .run(async () => (isDropped() ? undefined : this.#dispatch({ text, value }, signal, isDropped)))
       .catch((error: unknown) => this.#deps.log.warn(`[cloud-relay] 下行帧处理失败: ${errorMessage(error)}`));
   }
 
@@ -81,9 +92,8 @@ export class Downlink {
     this.#generation += 1;
   }
 
-  async #dispatch(text: string, isDropped: () => boolean): Promise<void> {
+  async #dispatch({ text, value }: RelayFrame, signal: AbortSignal, isDropped: () => boolean): Promise<void> {
     const { log, allowsMobileConnect, conversationOfTask, emitMirror, forwardToPlugin, forwardToPelvo } = this.#deps;
-    const value = parseJson(text);
     if (isTooDeep(value)) throw new Error(`嵌套过深（len=${text.length}）`);
     logFrame(log, '下行', value ?? text);
     const frame = fieldsOf(value);
@@ -104,7 +114,7 @@ export class Downlink {
     const answer = extractInboundMobileHitlRsp(frame);
     const message = user ?? answer ?? stop;
     try {
-      if (message) await this.#deps.prepareTurn(message);
+      if (message) await this.#deps.prepareTurn(message, signal);
     } catch (error) {
       const isForUser = [WORKSPACE_FOLDER_MISSING, TOPIC_DELETED].includes(errorCode(error) ?? '');
       return this.#refuse(frame, isForUser ? errorMessage(error) : PREPARATION_FAILED_NOTICE);

@@ -332,6 +332,19 @@ test('a prompt gets its folder, runs once, and is not overtaken by its stop', as
   expect(lines.join()).not.toContain('secret');
 });
 
+test('a stop waits for none of the prompts before it, and still follows them', async () => {
+  // Like a drive that does not respond.
+  const prepareTurn: CloudWsRelayDeps['prepareTurn'] = ({ kind }, signal) =>
+    kind === 'user' ? delay(60_000, signal).catch(() => undefined) : Promise.resolve();
+  const { start, connect, push } = await setUp({ prepareTurn });
+  await start();
+  const { frames } = await connect();
+  for (const id of ['a', 'b']) push(requestFrame(id, [textPart('你好')]));
+  push({ method: 'tasks/cancel', id: 'a' });
+  push(requestFrame('c', [textPart('你好')]));
+  await expect.poll(() => frames.map(({ id }) => id)).toEqual(['a', 'b', 'a']);
+});
+
 test('the channel may answer under the session of a prompt that also names its topic', async () => {
   const { start, connect, push, signals } = await setUp();
   await start();
