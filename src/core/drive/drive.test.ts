@@ -248,6 +248,20 @@ test('who gives up their changes gets the version of the cloud, unless it cannot
   expect([await open('open'), await open('restore'), await open('open')]).toEqual(['误改', '同事的修改', '同事的修改']);
 });
 
+test('who gives up their changes keeps those that another program has saved in an earlier copy', async () => {
+  const { service, stored } = await setUp();
+  const { id } = stored.addFile('清单.txt', '原文');
+  const open = (use: 'open' | 'restore' = 'open') => service.download({ id, name: '清单.txt', use });
+  const inWord = await open();
+  replace(stored, id, '同事的修改');
+  const inWindow = await open();
+  if (!inWord.ok || !inWindow.ok) return expect.unreachable();
+  await writeFile(inWord.path, 'Word 里的修改');
+  await writeFile(inWindow.path, '误改');
+  expect(await textOf(open())).toBe('误改');
+  expect([await textOf(open('restore')), await textOf(open())]).toEqual(['同事的修改', 'Word 里的修改']);
+});
+
 test('a file that is already here is opened and sent while the drive cannot be reached, but not once it is deleted', async () => {
   const { service, stored } = await setUp();
   const entry = stored.addFile('方案.txt', '原文');

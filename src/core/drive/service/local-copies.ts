@@ -71,13 +71,9 @@ export class LocalCopies {
 
   /** Returns the copy in which the user has changed the file, or else the latest. Rejects if the records can't be read. */
   async opened(id: string): Promise<LocalCopy | undefined> {
-    const copies = await this.#openedCopies(id);
-    return copies.find(({ isChanged }) => isChanged) ?? copies[0];
-  }
-
-  async #openedCopies(id: string): Promise<LocalCopy[]> {
     const records = (await this.#file.read()).filter((each) => each.id === id && each.openedAt);
-    return (await Promise.all(records.map(describe))).filter((copy) => copy !== undefined);
+    const copies = (await Promise.all(records.map(describe))).filter((copy) => copy !== undefined);
+    return copies.find(({ isChanged }) => isChanged) ?? copies[0];
   }
 
   /** Returns each opened copy with changes once that `isGone` finds its cloud file. */
@@ -129,11 +125,10 @@ export class LocalCopies {
     this.#update(copy.path, await this.#recordOf(copy));
   }
 
-  /** Forgets the file's opened copies with their changes. They are swept like those without any. */
+  /** Forgets the copy that `opened` returns. It is swept like one without changes. */
   async giveUpOpened(id: string): Promise<void> {
-    for (const copy of await this.#openedCopies(id)) {
-      await this.rebase({ id: '', path: copy.path, version: undefined, file: await stat(copy.path) });
-    }
+    const copy = await this.opened(id);
+    if (copy) await this.rebase({ id: '', path: copy.path, version: undefined, file: await stat(copy.path) });
   }
 
   /** Deletes opened copies that weren't used for a week, unless they have changes or `isUnsent` finds their folder's name. */
