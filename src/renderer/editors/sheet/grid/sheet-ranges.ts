@@ -98,6 +98,8 @@ export function followSheetRanges(parts: Parts): void {
       };
       // The grid does this for references to cells, but not for names such as `一月!合计`.
       const withoutSheet = (formula: string) => {
+        // Reading the nodes of all formulas would take seconds in a large workbook.
+        if (!formula.toLowerCase().includes(removed.toLowerCase().replaceAll("'", "''"))) return formula;
         const nodes = lexer.sequenceNodesBuilder(formula) ?? [];
         const tokens = nodes.map((node) => (typeof node === 'string' ? node : isRemoved(node) ? '#REF!' : node.token));
         return tokens.includes('#REF!') ? `=${tokens.join('')}` : formula;
