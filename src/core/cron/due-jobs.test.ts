@@ -21,7 +21,7 @@ test('reports each due job once a minute, whatever goes wrong with the others', 
 test('with a lead, a job is reported once before its minute begins', async () => {
   const fired: string[] = [];
   const due = new DueJobs({
-    list: async () => [{ id: 'hourly', cron_expr: '0 * * * *' }],
+    list: async () => [{ id: 'hourly', cron_expr: '0 * * * *', timezone: 'UTC' }],
     onDue: async ({ id }) => void fired.push(id),
     onError: () => undefined,
     leadMs: 20_000,

@@ -17,7 +17,7 @@ import { createTaskLists } from './task-lists.ts';
 import { writeSnapshot } from './task-snapshot.ts';
 
 const MINUTE = 60_000;
-const cron = (expr: string): TaskSchedule => ({ kind: 'cron', expr, timezone: 'UTC' });
+const cron = (expr: string): TaskSchedule => ({ kind: 'cron', expr, timezone: localTimeZone() });
 
 test.each([
   ['0 0 9 ? * MON-FRI', '每个工作日 09:00'],
