@@ -1,6 +1,7 @@
 import type { CDPSession } from 'playwright-core';
 import { beforeAll, expect, test } from 'vitest';
 import { page, setUpJourney } from '../support/journey.ts';
+import { holdModel } from '../support/model.ts';
 import { authorize } from '../support/person.ts';
 
 setUpJourney({ app: 'signed-out' });
@@ -75,12 +76,21 @@ test('signing in', async () => {
 
   await page.keyboard.type('草稿');
   await page.keyboard.press('ControlOrMeta+A');
-  // The text is there for only 200 ms, so each frame is looked at.
-  const isSaid = page.waitForFunction(() =>
-    [...document.querySelectorAll('[aria-live]')].some(({ textContent }) => textContent.includes('已删除所选内容')),
-  );
+  // The text is there for only 200 ms, so the page itself notes it.
+  const announcement = await page.evaluateHandle(() => {
+    const said = new Promise<void>((resolve) => {
+      const observer = new MutationObserver(() => {
+        const regions = [...document.querySelectorAll('[aria-live]')];
+        if (!regions.some(({ textContent }) => textContent.includes('已删除所选内容'))) return;
+        observer.disconnect();
+        resolve();
+      });
+      observer.observe(document, { childList: true, characterData: true, subtree: true });
+    });
+    return { said };
+  });
   await page.keyboard.press('Delete');
-  await isSaid;
+  await announcement.evaluate(({ said }) => said);
 });
 
 test('what the agent wants to do is said before it is allowed', async () => {
@@ -129,12 +139,14 @@ test('an answer in the wrong place is said to wait, and every question is heard'
 
 test('a task that waits elsewhere is announced, also while a dialog is open', async () => {
   await choose('新建任务', 'Shift+Tab');
-  await write('迟答 5 写文件：丁.md');
+  const answer = holdModel();
+  await write('写文件：丁.md');
   await page.getByTestId('composer-stop').waitFor();
   await choose('新建任务', 'Shift+Tab');
   await choose('设置', 'Shift+Tab');
   await page.getByRole('dialog').waitFor();
-  await announced('「迟答 5 写文件：丁.md」在等你确认');
+  answer();
+  await announced('「写文件：丁.md」在等你确认');
   expect(await page.locator('[aria-hidden="true"] [role="status"][aria-live]').count()).toBe(0);
   await goTo(/^(?:浅色|跟随系统)$/);
   await goTo('深色', 'ArrowRight');
@@ -144,7 +156,7 @@ test('a task that waits elsewhere is announced, also while a dialog is open', as
   // The state and what a click does would be heard as "on, turn off".
   expect((await heard())[0]).toBe('浏览器 从新建标签页打开');
   await page.keyboard.press('Escape');
-  await goTo('迟答 5 写文件：丁.md 待确认', 'Shift+Tab');
+  await goTo('写文件：丁.md 待确认', 'Shift+Tab');
 });
 
 test('a dialog says what it asks about', async () => {
