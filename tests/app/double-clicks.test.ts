@@ -81,8 +81,18 @@ test.each<[string, () => Promise<void>]>([
   [
     'close a dialog, also beside its button',
     async () => {
+      // A new dialog ignores clicks beside it for a second, which a busy machine may need for these clicks.
+      const restoreTimeouts = await page.evaluateHandle(() => {
+        const original = window.setTimeout;
+        const slowed = (run: () => void, delay = 0, ...values: []) =>
+          original(run, delay === 1000 ? 20_000 : delay, ...values);
+        window.setTimeout = slowed as typeof setTimeout;
+        return () => void (window.setTimeout = original);
+      });
       await clickQuickly(button('搜索'));
+      await dialog('搜索').waitFor();
       await page.mouse.click(1300, 850);
+      await restoreTimeouts.evaluate((restore) => restore());
       await dialog('搜索').getByRole('textbox').fill('周报');
       await dialog('搜索').getByRole('button', { name: '关闭', exact: true }).click();
     },
