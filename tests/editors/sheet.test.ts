@@ -1355,16 +1355,20 @@ test('an error that the user causes is saved, and results that the grid cannot c
     [1, formula('SUM(A1:A2)', 3), growing, formula('SUM(C1:C2)', 3), formula('TAX(A1)', 68), formula('E1+A1', 69)],
     [2, formula('B1*2', 6), 2, null, formula('颜色*1', 9), formula('E2+A1', 10)],
   ];
-  for (const [index, row] of rows.entries()) row.push(formula(`SUMPRODUCT((B1:B2=${index})*A1:A2)`, 0));
+  for (const [index, row] of rows.entries())
+    row.push(formula(`SUMPRODUCT((B1:B2=${index})*A1:A2)`, 0), formula(`BESSELI(A1,${index})`, 7));
   const head = '<definedNames><definedName name="颜色">GET.CELL(63,S1!$A$1)</definedName></definedNames>';
   await open('错误.xlsx', xlsxOf([{ rows }], { head, parts: PROPERTIES }));
   await editor.type('A1', '5');
   await editor.type('B1', '=SUMM(A1:A2)');
   await editor.type('C2', '100');
+  // The engine has a number for it, but not that of other programs.
+  await editor.type('D2', '=BESSELI(A1,1)');
   await save();
   const cell = await cellsOnDisk('错误.xlsx');
   const values = (addresses: string) => addresses.split(' ').map((address) => cell(address)?.value);
   expect(values('B1 B2 C1 C2 D1')).toEqual([{ error: '#NAME?' }, { error: '#NAME?' }, '#SPILL!', 100, '#SPILL!']);
+  expect(values('D2 H1 H2')).toEqual([{ error: '#N/A' }, 7, 7]);
   expect(values('E1 F1 E2 F2')).toEqual([68, 73, 9, 14]);
   // A preview shows no result that may be old.
   expect(cell('E1')?.fallback).toBe(68);

@@ -50,6 +50,8 @@ test("a data table stays in the file, but isn't computed, so its results are nam
   };
   expect(await found(table)).toEqual([false, ['模拟运算表（S1!B1:B2 中的数字不随修改更新）']]);
   expect(await found('<c><f>SUM(dataTable)</f><v>102</v></c>')).toEqual([true, []]);
+  const bond = '<c><f>2*ODDFYIELD(A1,A2,A3,A4,1,2,3,4)</f><v>102</v></c>';
+  expect(await found(bond)).toEqual([true, ['函数 ODDFYIELD（用它们计算的数字不随修改更新）']]);
   expect((await patch(source(table), [0, 0, { v: 2 }]))[SHEET]).toContain(table.slice(3));
 });
 
@@ -149,7 +151,7 @@ describe('patching', () => {
   });
 
   test('of too many formulas, those that the engine cannot compute keep their results', async () => {
-    const formulas = ['[1]S1!A1*2', 'TAX(A1)', '颜色*1', 'CONVERT(A1,"m","ft")', 'A1*2', '_xlfn._xlws.SORT(A1)'];
+    const formulas = ['[1]S1!A1*2', 'TAX(A1)', '颜色*1', 'CONVERT(A1,"ha","m2")', 'A1*2', '_xlfn._xlws.SORT(A1)'];
     const many = Array.from({ length: 13 }, () => Array<string>(16_000).fill('=1'));
     const rows = [formulas.map((formula) => `<c><f>${formula}</f><v>14</v></c>`), ...many];
     const names = '<definedNames><definedName name="颜色">GET.CELL(63,S1!$A$1)</definedName></definedNames>';

@@ -4,6 +4,7 @@ import { CELLS, rangeOfCells } from '#shared/workbook/calculation/linked-cells';
 import { findDatesOfToday } from '#shared/workbook/dates';
 import { toCellReferences } from '#shared/workbook/grid/table-references';
 import type { Workbook, WorkbookCell } from '#shared/workbook/model';
+import { formulasOf } from '#shared/workbook/package/load-workbook';
 
 /** Returns the ids of the sheets with results for the day on which the file was saved, such as the days left until a date. */
 export function findOutdatedSheets(archive: OfficeArchive, workbook: Workbook): Set<number> {
@@ -17,9 +18,7 @@ export function findOutdatedSheets(archive: OfficeArchive, workbook: Workbook): 
 /** Finds the formulas that depend on today's date. Often, the date stands in one cell, which others read. */
 function findFormulasOfToday({ worksheets, names, tables }: Workbook): WorkbookCell[] {
   const isDate = findDatesOfToday(names);
-  const formulas = worksheets.flatMap(({ rows }) =>
-    Array.from(rows.values()).flatMap(({ cells }) => cells.filter(({ formula }) => formula)),
-  );
+  const formulas = formulasOf(worksheets);
   const found = formulas.filter(({ formula }) => isDate(formula!));
   // The notice of their only sheet is certain already.
   if (found.length === 0 || worksheets.length === 1) return found;

@@ -34,6 +34,7 @@ test.each([
   ['=YEARFRAC(DATE(2024,9,1),DATE(2025,3,1),1)', 181 / 365],
   ['=YEARFRAC(DATE(2020,1,1),DATE(2025,1,1),1)', 1827 / (2192 / 6)],
   ['=CONVERT(1,"ha","m2")', undefined],
+  ['=CONVERT(B1*2,"C","F")', 107.6],
   ['=_xlfn.STDEV.S(Data!A1:A3)', 1],
   ['=EDATE(45000,1)+1', 45032],
   ['=TEXT(45000,"aaaa")', '星期三'],

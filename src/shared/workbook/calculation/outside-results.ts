@@ -1,22 +1,23 @@
 import type { Injector } from '@univerjs/core';
 import {
+  ErrorType,
+  ErrorValueObject,
   IDefinedNamesService,
   IFormulaCurrentConfigService,
   IFormulaRuntimeService,
   IFunctionService,
 } from '@univerjs/engine-formula';
 import { hasOutsideReference } from '../grid/changes.ts';
+import { UNCERTAIN } from './uncertain-functions.ts';
 
 /** A name, and whether it is called. Names of sheets are left out. */
 const WORD = /"[^"]*"|'[^']*'|(?:_xlfn\.)?([\p{L}_][\p{L}\d_.]*)(?![\p{L}\d_.!])(\(?)/giu;
 /** The engine doesn't know the file's name, from which many sheets get their own, nor the looks of a cell. */
 const FILE_OR_LOOK = /\bCELL\(\s*"(?!(?:address|col|contents|row|type)")/i;
-/** For some dates, units or numbers, the engine's results aren't those of other programs. */
-export const UNCERTAIN = /\b(?:ACCRINT|BESSEL[IJ]|CONVERT|ODD[FL](?:PRICE|YIELD))\(/i;
 
 /**
  * Some formulas from a file are beyond the engine: those that refer to other files or to pivot tables, or that call a function
- * it doesn't know, such as a macro's. Returns what tells whether a formula is one of them.
+ * that it doesn't know, such as a macro's, or has wrong. Returns what tells whether a formula is one of them.
  */
 export function findBeyondEngine(services: Injector, unitId: string): (formula: string) => boolean {
   const functions = services.get(IFunctionService);
@@ -32,7 +33,7 @@ export function findBeyondEngine(services: Injector, unitId: string): (formula: 
   names.update$.subscribe(() => (definitions = readDefinitions()));
 
   const isBeyondEngine = (formula: string, within: string[] = []): boolean => {
-    if (hasOutsideReference(formula) || FILE_OR_LOOK.test(formula)) return true;
+    if (hasOutsideReference(formula) || FILE_OR_LOOK.test(formula) || UNCERTAIN.test(formula)) return true;
     // LAMBDA defines functions within the formula.
     const hasOwnFunctions = /\bLAMBDA\(/i.test(formula);
     return Array.from(formula.matchAll(WORD)).some(([, word, isCalled]) => {
@@ -50,7 +51,7 @@ export function findBeyondEngine(services: Injector, unitId: string): (formula: 
 /**
  * Formulas beyond the engine keep the results that the file has, and totals count those. Any other new result is right, also
  * an error. Returns what tells whether a formula is one of them. `onUncertain` is called if a cell whose formula should be
- * computed keeps its result, or gets one that other programs may not have.
+ * computed may keep its result.
  */
 export function keepOutsideResults(
   services: Injector,
@@ -65,10 +66,12 @@ export function keepOutsideResults(
     const { currentUnitId, currentSubUnitId, currentRow, currentColumn } = runtime;
     const formula = config.getFormulaData()[currentUnitId]?.[currentSubUnitId]?.[currentRow]?.[currentColumn]?.f;
     const isOutside = formula !== undefined && isBeyondEngine(formula);
-    // The new result is then used only if the cell has none.
-    if (isOutside) runtime.markExternalReferenceUnavailable();
-    if (isOutside || UNCERTAIN.test(formula ?? '')) onUncertain();
-    setResult(result);
+    if (isOutside) {
+      // The new result is then used only if the cell has none.
+      runtime.markExternalReferenceUnavailable();
+      onUncertain();
+    }
+    setResult(isOutside && UNCERTAIN.test(formula) ? ErrorValueObject.create(ErrorType.NA) : result);
   };
   return isBeyondEngine;
 }

@@ -10,6 +10,7 @@ import {
   toGridValue,
 } from '#shared/workbook/calculation/engine-formulas';
 import { computeMissingResults } from '#shared/workbook/calculation/missing-results';
+import { UNCERTAIN } from '#shared/workbook/calculation/uncertain-functions';
 import { OMITTED_CHARTS, parseWorkbookArtifacts } from '#shared/workbook/drawings/artifacts';
 import type { SheetArtifacts, SheetDrawings } from '#shared/workbook/drawings/types';
 import type { ImportPhase } from '#shared/workbook/grid/protocol';
@@ -25,7 +26,7 @@ import {
 } from '#shared/workbook/grid/records';
 import type { Table } from '#shared/workbook/grid/table-references';
 import type { Worksheet } from '#shared/workbook/model';
-import { loadWorkbook } from '#shared/workbook/package/load-workbook';
+import { formulasOf, loadWorkbook } from '#shared/workbook/package/load-workbook';
 import { parseThemePalette } from '#shared/workbook/theme';
 import { type SheetFilter, isActive, readFilters } from '../filters.ts';
 import { WorkbookPackage } from '../workbook-package.ts';
@@ -81,6 +82,10 @@ export async function importXlsxToGridSheets(
   if (source.worksheets.some(({ conditionalFormats }) => conditionalFormats.length > 0)) omitted.add('条件格式');
   const dataTables = source.worksheets.flatMap((sheet) => sheet.dataTables.map((range) => `${sheet.name}!${range}`));
   if (dataTables.length > 0) omitted.add(`模拟运算表（${dataTables.join('、')} 中的数字不随修改更新）`);
+  const uncertain = new Set(
+    formulasOf(source.worksheets).flatMap(({ formula }) => UNCERTAIN.exec(formula!)?.[1]!.toUpperCase() ?? []),
+  );
+  if (uncertain.size > 0) omitted.add(`函数 ${[...uncertain].join('、')}（用它们计算的数字不随修改更新）`);
   const shown = [sheets[source.activeTab], ...sheets].find((sheet) => sheet && !sheet.hidden) ?? sheets[0]!;
   return {
     workbook: {
