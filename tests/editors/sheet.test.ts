@@ -1245,6 +1245,7 @@ test('formulas have the results that other programs give them', async () => {
     'SUMPRODUCT((H1:H3=0.3)*B1:B3)': 36,
     'SUMPRODUCT((D3=G1:G3)*B1:B3)': 32,
     'SUMIF(H1:H3,B1,B1:B3)': 32,
+    'SUMIF(INDIRECT("H1:H3"),"<1",B1)': 36,
     'COUNTIF(H1:H3,B3/120)': 1,
     '_xlfn.XMATCH(B3/3,H1:H3)': 2,
     // D1 is blank, and D2 is 0.

@@ -380,8 +380,9 @@ test.each([
   ['SUMIF(A1:F10,"a,b",B1)', 'SUMIF(A1:F10,"a,b",B1:G10)'],
   [`AVERAGEIF('表 1'!A:A,">"&TODAY(),'表 1'!$C$1)`, `AVERAGEIF('表 1'!A:A,">"&TODAY(),'表 1'!$C:$C)`],
   ['SUMIF(A1:A9,B1)+SUM(A1:A9,2,B1)', 'SUMIF(A1:A9,B1)+SUM(A1:A9,2,B1)'],
+  ['SUMIF(部门,"x",B$2)+SUMIF(其他,1,B2)', 'SUMIF(部门,"x",B$2:B$9)+SUMIF(其他,1,B2)'],
 ])('the summed range of %s is completed', (stored, complete) => {
-  expect(completeSumRanges(stored)).toBe(complete);
+  expect(completeSumRanges(stored, new Map([['部门', "'2 月'!$A$2:$A$9"]]))).toBe(complete);
 });
 
 describe('exporting', () => {

@@ -239,6 +239,23 @@ test('a sum that takes as many cells as were tested leaves the other references 
   expect(await evaluate({ rows })).toBe('1/3');
 });
 
+test.each([
+  'SUMIF(INDIRECT("B1:B3"),"甲",C1)',
+  'SUMIF(部门,"甲",S1!C1)',
+  'AVERAGEIF(OFFSET(B1,0,0,MAX(3,1)),{"甲","乙"},$C$1)*2',
+  'SUMIF(B:B,"甲",C2)',
+])('%s waits for the formulas in all cells that it adds up', async (formula) => {
+  const head = '<definedNames><definedName name="部门">S1!$B$1:$B$3</definedName></definedNames>';
+  const rows = [
+    [`=${formula}`, '甲', 1],
+    [null, '乙', '=C3+1'],
+    [null, '甲', '=D3*2', 15],
+  ];
+  const workbook = loadWorkbook(openOfficeArchive(xlsxOf([{ rows }], { head })));
+  await computeFormulas(workbook, 120_000);
+  expect(findCell(workbook.worksheets[0]!, 1, 1)!.value).toBe(31);
+});
+
 test('a formula that makes the engine throw does not end the calculation of the others', async () => {
   expect(await evaluate({ rows: [['=B2+1'], ['=_xlfn.LET(_xlpm.x,_xlpm.x,_xlpm.x)', '=1+1']] })).toBe(3);
 });

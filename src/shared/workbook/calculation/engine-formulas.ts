@@ -16,7 +16,7 @@ export function toEngineFormula(
   namedRanges: ReadonlyMap<string, string>,
 ): string | undefined {
   if (!cell.formula) return undefined;
-  const formula = completeSumRanges(toGridFormula(toCellReferences(cell.formula, tables, cell)));
+  const formula = completeSumRanges(toGridFormula(toCellReferences(cell.formula, tables, cell)), namedRanges);
   return cell.arrayRange ? formula : markOwnRows(formula, namedRanges);
 }
 

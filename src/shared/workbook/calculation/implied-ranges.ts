@@ -131,13 +131,19 @@ export function needsArray(typed: string, namedRanges?: ReadonlyMap<string, stri
 }
 
 const SUM_RANGE = new RegExp(
-  String.raw`(?<=(?:SUM|AVERAGE)IF\((?:${SHEET}!)?(${CORNER}:${CORNER}),(?:"[^"]*"|\([^()]*\)|[^"(),])*,(?:${SHEET}!)?)(\$?)([A-Z]{1,3})(\$?)(\d+)(?=\))`,
+  String.raw`(?<=(?:SUM|AVERAGE)IF\((?:(?:${SHEET}!)?(${CORNER}:${CORNER})|(${NAME})),(?:"[^"]*"|\([^()]*\)|[^"(),])*,(?:${SHEET}!)?)(\$?)([A-Z]{1,3})(\$?)(\d+)(?=\))`,
   'gu',
 );
 
-/** `SUMIF(A1:A9,"x",B1)` adds up B1:B9. The grid computes that too, but not again when B2 changes. */
-export function completeSumRanges(formula: string): string {
-  return formula.replace(SUM_RANGE, (cell, tested: string, columnLock, column, rowLock, row) => {
+/**
+ * `SUMIF(A1:A9,"x",B1)` adds up B1:B9. The grid computes that too, but not again when B2 changes. `namedRanges` are by name,
+ * in lower case.
+ */
+export function completeSumRanges(formula: string, namedRanges?: ReadonlyMap<string, string>): string {
+  if (!/[ME]IF\(/.test(formula)) return formula;
+  return formula.replace(SUM_RANGE, (cell, range, name: string | undefined, columnLock, column, rowLock, row) => {
+    const tested: string | undefined = range ?? namedRanges?.get(name!.toLowerCase())?.replace(/^.*!/, '');
+    if (!tested) return cell;
     const isWholeColumn = !/\d/.test(tested);
     const [from, to] = tested.split(':').map((corner) => decodeCellAddress(isWholeColumn ? `${corner}1` : corner));
     const first = decodeCellAddress(column + row);
