@@ -2,7 +2,7 @@ import { randomUUID } from 'node:crypto';
 import { createWriteStream, existsSync, mkdirSync, rmSync, writeFileSync } from 'node:fs';
 import type { IncomingMessage, ServerResponse } from 'node:http';
 import { join } from 'node:path';
-import { pipeline } from 'node:stream/promises';
+import { finished, pipeline } from 'node:stream/promises';
 import type { Fields } from '#shared/lib/fields';
 import { sendJson } from '../http.ts';
 import type { DriveControl } from './control.ts';
@@ -77,7 +77,7 @@ export class UploadSessions {
     if (Number(range?.[3]) !== session.size || start > session.received || end < start || end > session.size) {
       throw new DriveError(416, 'RANGE_INVALID');
     }
-    if (session.stored) return void request.resume();
+    if (session.stored) return finished(request.resume());
 
     // A range that breaks off may already have overwritten what followed its start.
     session.received = start;

@@ -33,11 +33,8 @@ type Request = Pick<DriveRequestSpec, 'method' | 'url' | 'fileRange' | 'onBytes'
   headers?: Record<string, string>;
   json?: object;
   timeoutMs?: number;
-  /**
-   * Returns why the last bytes of the file range must not be sent. Until then, the drive doesn't store them. On a retry, it
-   * may have stored them already.
-   */
-  checkBeforeEnd?(isRetry: boolean): Promise<DriveFailure | undefined>;
+  /** Returns why the last bytes of the file range must not be sent. Until then, the drive doesn't store the range. */
+  checkBeforeEnd?(): Promise<DriveFailure | undefined>;
 };
 
 /** The requests of one write operation. Those of an upload, which has a signal, are retried. */
@@ -77,20 +74,18 @@ export class WriteSession {
     return response;
   }
 
-  #send(
-    { json, headers, timeoutMs = UPLOAD_CONTROL_TIMEOUT_MS, checkBeforeEnd, ...request }: Request,
-    isRetry = false,
-  ): Promise<DriveResponse> {
+  #send(request: Request): Promise<DriveResponse> {
+    const { json, headers, timeoutMs = UPLOAD_CONTROL_TIMEOUT_MS, checkBeforeEnd, ...sent } = request;
     const authorization = formatDriveAuthorization(this.#token);
     const spec = {
-      ...request,
+      ...sent,
       headers: { Authorization: authorization, ...(json && { 'Content-Type': 'application/json' }), ...headers },
       body: json && JSON.stringify(json),
       timeoutMs,
       timeoutText: '云空间上传请求超时',
       signal: this.#signal,
       async beforeEnd() {
-        const refusal = await checkBeforeEnd?.(isRetry);
+        const refusal = await checkBeforeEnd?.();
         if (refusal) throw new ZarnError(refusal.error, refusal.changedInDrive ? CHANGED_IN_DRIVE : 'NOT_CHECKED');
       },
     };
@@ -103,7 +98,7 @@ export class WriteSession {
     for (let attempt = 0; ; attempt += 1) {
       signal.throwIfAborted();
       try {
-        const response = await this.#send(request, attempt > 0);
+        const response = await this.#send(request);
         this.#hasReachedDrive = true;
         return response;
       } catch (error) {

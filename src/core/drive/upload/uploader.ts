@@ -120,6 +120,15 @@ async function sendFile(
   if (!url || !parseDriveUploadUrl(url)) return { ok: false, error: DRIVE_PARSE_ERROR };
   onOpened(url);
 
+  let mayBeStored = false;
+  /** Somebody may have saved the file during the upload. */
+  async function checkBeforeEnd(): Promise<DriveFailure | undefined> {
+    const conflict = await checkReplaced?.(folderId, mayBeStored);
+    // From now on, the drive may have the whole file, although its reply is lost.
+    if (!conflict) mayBeStored = true;
+    return conflict;
+  }
+
   for (let start = 0; ; start += RANGE_BYTES) {
     const end = Math.min(start + RANGE_BYTES, size) - 1;
     if (start > 0) await session.renewToken();
@@ -130,8 +139,7 @@ async function sendFile(
       fileRange: size > 0 ? { path, start, end, mtimeMs } : undefined,
       onBytes: (sent) => onProgress?.(start + sent),
       timeoutMs: RANGE_TIMEOUT_MS,
-      // Somebody may have saved the file during the upload.
-      checkBeforeEnd: async (isRetry) => (overwrite ? checkReplaced?.(folderId, isRetry) : undefined),
+      checkBeforeEnd: overwrite && end + 1 === size ? checkBeforeEnd : undefined,
     });
     if (!isOk(response)) return fail(response, '上传文件内容');
     if (end + 1 < size) continue;
