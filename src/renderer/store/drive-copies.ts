@@ -29,13 +29,17 @@ export async function renewDriveCopies(
   return zarn.cloudFiles.renewAttached(paths, localTaskId).catch(() => MAY_BE_OLD);
 }
 
-/** Waits for `renewDriveCopies`, but not for long. The user hears of it if the versions may be old. */
+/**
+ * Waits for `renewDriveCopies`, but not for long. The user hears of it if the versions may be old. Returns whether they may
+ * be.
+ */
 export async function awaitRenewal(
   renewing: Promise<DriveRenewal>,
   showToast: StoreContext['showToast'],
-): Promise<void> {
+): Promise<boolean> {
   const { mayBeOld } = await withTimeout(renewing, RENEWAL_TIMEOUT_MS, () => MAY_BE_OLD);
   if (mayBeOld) showToast(DRIVE_COPY_MAY_BE_OLD, NOTICE_MS);
+  return mayBeOld;
 }
 
 /** Calls `renewDriveCopies` for the copies that a task has got with its questions. Returns undefined if there are none. */

@@ -71,6 +71,14 @@ it.each([
   if (waitMs > 0) expect([sent(), toast()]).toEqual([[], undefined]);
   await vi.advanceTimersByTimeAsync(waitMs);
   expect([sent(), toast()?.message]).toEqual([['重算'], expect.stringContaining('可能不是最新版本')]);
+
+  // Not with every message, since it may stay so for weeks.
+  const told = toast();
+  core.lastTurn(id).emit({ type: 'done' });
+  submit('再算');
+  await vi.advanceTimersByTimeAsync(waitMs);
+  expect(sent()).toEqual(['重算', '再算']);
+  expect(toast()).toBe(told);
 });
 
 it('sends no entry while the user is asked whether it is deleted, and goes on with the others', async () => {
