@@ -179,7 +179,9 @@ test('the user hears once where their version is of a file that somebody has del
   storedDrive().remove(storedDrive().find('简报.pptx')!);
   await openMyFiles();
   const notice = page.getByTestId('toast').filter({ hasText: '你的版本还在这台电脑上' });
-  const [, path] = (await notice.innerText()).split('\n');
+  // As the user does who copies it.
+  await notice.locator('span').click({ clickCount: 3, position: { x: 20, y: 50 } });
+  const path = await page.evaluate(() => getSelection()?.toString().trim());
   expect(partOf(await readFile(path!), 'slides/slide1.xml')).toContain('简报定稿');
   await notice.getByRole('button', { name: '关闭提示' }).click();
   await openMyFiles();

@@ -12,6 +12,8 @@ const MAX_DOWNLOADS = 10_000;
 const SAVE_DELAY_MS = 500;
 /** Reading a larger file takes noticeable time, for which nobody waits. */
 const LARGE_BYTES = 32 * 1024 * 1024;
+/** A notice with more paths would be higher than a small window. */
+const MAX_ORPHANS = 3;
 const UNUSED_MS = 7 * 24 * 3600 * 1000;
 
 const RECORDS = 'drive-copies.json';
@@ -76,10 +78,11 @@ export class LocalCopies {
     return copies.find(({ isChanged }) => isChanged) ?? copies[0];
   }
 
-  /** Returns each opened copy with changes once that `isGone` finds its cloud file. */
+  /** Returns opened copies with changes whose cloud file `isGone` finds, each once. The next call has what is left. */
   async takeOrphans(isGone: (id: string) => Promise<boolean>): Promise<string[]> {
     const orphans: string[] = [];
     for (const record of (await this.#file.read()).filter((each) => each.id && each.openedAt && !each.isOrphan)) {
+      if (orphans.length === MAX_ORPHANS) break;
       const copy = await describe(record);
       if (copy?.isChanged && (await isGone(copy.id))) orphans.push(copy.path);
     }
