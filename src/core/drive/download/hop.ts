@@ -107,16 +107,21 @@ async function writePartFile(response: IncomingMessage, request: Hop, signal: Ab
   const file = handle.createWriteStream({ flush: true });
   let received = 0;
   let flushed = 0;
+  let isFlushing = false;
   async function* count(chunks: AsyncIterable<Buffer>) {
     for await (const chunk of chunks) {
       if (received === 0 && loginPage?.test(chunk.toString('latin1', 0, 1024)))
         throw new ZarnError(LOGIN_PAGE_TEXT, 'LOGIN_PAGE');
       received += chunk.length;
       if (received > request.maxBytes) throw overLimitError(request.maxBytes);
-      // While more arrives, so that little is left for the end.
-      if (received - flushed >= FLUSHED_BYTES) {
+      // While more arrives, so that little is left for the end. On a slow disk, several at once would block all file access.
+      if (!isFlushing && received - flushed >= FLUSHED_BYTES) {
         flushed = received;
-        handle.datasync().catch((error: Error) => file.destroy(error));
+        isFlushing = true;
+        handle.datasync().then(
+          () => (isFlushing = false),
+          (error: Error) => file.destroy(error),
+        );
       }
       request.onProgress?.(received, totalBytes);
       idle.refresh();
