@@ -11,10 +11,14 @@ vi.mock('#shared/lib/async', async (importOriginal) => ({
 }));
 
 test('an upload that has begun lasts through a longer outage than one that never reached the drive', async () => {
-  const isOnline = [true, ...Array.from({ length: 12 }, () => false), true, true];
-  let requests = 0;
+  let [requests, outageEnd] = [0, 13];
+  // Each attempt may ask once or twice: when its request arrives, and when the last bytes are checked.
+  const isOnline = () => {
+    const index = requests++;
+    return index === 0 || index >= outageEnd;
+  };
   const server = createServer((request, response) =>
-    isOnline[requests++] ? response.end('{}') : request.socket.destroy(),
+    isOnline() ? response.end('{}') : request.socket.destroy(),
   ).listen(0, '127.0.0.1');
   onTestFinished(() => server.close().closeAllConnections());
   await once(server, 'listening');
@@ -23,12 +27,12 @@ test('an upload that has begun lasts through a longer outage than one that never
   const open = () => new WriteSession({}, access, new AbortController().signal);
   const begun = open();
   expect(await begun.send('新建上传会话', { url: baseUrl })).toMatchObject({ status: 200 });
-  const checkBeforeEnd = async () => (isOnline[requests++] ? undefined : { ok: false as const, error: '无法连接' });
+  const checkBeforeEnd = async () => (isOnline() ? undefined : { ok: false as const, error: '无法连接' });
   const { filename: path } = import.meta;
   const fileRange = { path, start: 0, end: 9, mtimeMs: statSync(path).mtimeMs };
   const range = { method: 'PUT', url: baseUrl, fileRange, checkBeforeEnd };
   expect(await begun.send('上传文件内容', range)).toMatchObject({ status: 200 });
-  requests = isOnline.length;
+  [requests, outageEnd] = [1, Infinity];
   await expect(open().send('新建上传会话', { url: baseUrl })).rejects.toThrow();
-  expect(requests).toBeLessThan(isOnline.length + 10);
+  expect(requests).toBeLessThan(11);
 });
