@@ -12,8 +12,6 @@ import { WindowsPlatform } from './platform/windows-platform.ts';
 import { setUpWine, wine } from './set-up.ts';
 import { APP_DATA, whyNoWine } from './wine.ts';
 
-/** Longer than Node takes to start and show the icon. */
-const ICON_MS = 5000;
 const PATIENT = { timeout: 60_000, interval: 100 };
 
 const screen = new Screen();
@@ -46,11 +44,10 @@ test('the tray icon opens the closed window, asks before a shutdown, and 退出 
   const click = (button: number, x: number, y: number) =>
     screen.xdotool(`mousemove --window ${tray.trim()} ${x} ${y} click ${button}`);
 
-  // Closing the window quits until the application knows that its icon is shown.
-  await vi.waitUntil(() => wine.programs().some(({ command }) => command.includes('desktop-helper')), PATIENT);
-  await delay(ICON_MS);
   const windows = await startPlatform();
   await simulateTaskbar(windows);
+  // Closing the window quits until the application knows that its icon is shown.
+  await expect.poll(() => windows.evaluate(() => taskbar.hasIcon()), PATIENT).toBe(true);
   const mayShutDown = () => windows.evaluate(() => taskbar.mayShutDown());
   await page.evaluate(`zarn.window.noteUnsavedDocuments(['报价.docx'])`);
   await expect.poll(mayShutDown, PATIENT).toBe(false);
