@@ -48,7 +48,8 @@ describe.each(DIALECTS)('agent dialect: $dialect', ({ env }) => {
       await headline(page).filter({ hasText: '失败' }).waitFor();
       // Strip times and durations, since the agent timestamps a question slightly later than the window does, and the
       // toggle for an error's details, which only a live run has.
-      const shown = async () => (await renderedText('chat-list')).replace(/\d\d:\d\d:\d\d|\d+ 秒|\n详情$/g, '');
+      const shown = async () =>
+        (await renderedText('chat-list')).replace(/(?:[今昨]天 )?\d\d:\d\d:\d\d|\d+ 秒|\n详情$/g, '');
       const openSteps = async () => {
         for (const line of await page.getByTestId('chat-headline').all()) {
           if ((await line.getAttribute('aria-expanded')) === 'false') await line.click();

@@ -58,7 +58,7 @@ async function tasksIn(window: Page): Promise<Task[]> {
     const permission = window.getByTestId('composer-permission').filter({ hasText: '完全访问' });
     tasks.push({
       title,
-      questions: questions.map((text) => text.replace(/^你：|今天 [\d:]+$/g, '')),
+      questions: questions.map((text) => text.replace(/^你：|[今昨]天 [\d:]+$/g, '')),
       hasFullAccess: (await permission.count()) > 0,
     });
   }
