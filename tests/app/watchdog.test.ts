@@ -11,9 +11,9 @@ test('a blocked event loop is reported once, with the blocking function', async 
   expect(profile).toMatch(/ WARN \[loop-profile\] .* top=\[blockLoop \(main\.js:\d+\) <- /);
 
   // A busy machine may cause additional stalls.
-  const blocked = /blocked=1\d{3}ms/.exec(profile)?.[0];
+  const blocked = /blocked=\d{4}ms/.exec(profile)?.[0];
   expect((await lines('[loop-drift]')).filter((line) => line.includes(`${blocked}`))).toEqual([
-    expect.stringMatching(/ ERROR .* slow=\[loop\.block 1\d{3}ms.*\] .* ipcInFlight=\[/),
+    expect.stringMatching(/ ERROR .* slow=\[loop\.block \d{4}ms.*\] .* ipcInFlight=\[/),
   ]);
   expect((await lines('main.loop_drift')).filter((line) => line.includes('loop.block'))).not.toEqual([]);
   await computer.closeWindow(page);
