@@ -1,6 +1,7 @@
 import type { Locator } from 'playwright-core';
 import { expect, test } from 'vitest';
 import type { ZarnApi } from '#shared/bridge/contract';
+import { lengthenClickGuards } from '../support/click-guards.ts';
 import { page, setUpJourney } from '../support/journey.ts';
 import { headline, startTask } from '../support/person.ts';
 
@@ -81,18 +82,11 @@ test.each<[string, () => Promise<void>]>([
   [
     'close a dialog, also beside its button',
     async () => {
-      // A new dialog ignores clicks beside it for a second, which a busy machine may need for these clicks.
-      const restoreTimeouts = await page.evaluateHandle(() => {
-        const original = window.setTimeout;
-        const slowed = (run: () => void, delay = 0, ...values: []) =>
-          original(run, delay === 1000 ? 20_000 : delay, ...values);
-        window.setTimeout = slowed as typeof setTimeout;
-        return () => void (window.setTimeout = original);
-      });
+      const restoreGuards = await lengthenClickGuards();
       await clickQuickly(button('搜索'));
       await dialog('搜索').waitFor();
       await page.mouse.click(1300, 850);
-      await restoreTimeouts.evaluate((restore) => restore());
+      await restoreGuards();
       await dialog('搜索').getByRole('textbox').fill('周报');
       await dialog('搜索').getByRole('button', { name: '关闭', exact: true }).click();
     },

@@ -4,6 +4,7 @@ import type { Locator } from 'playwright-core';
 import { afterAll, describe, expect, test, vi } from 'vitest';
 import { wordPane } from '../editors/word-files.ts';
 import { LinkedFiles } from '../previews/linked-files.ts';
+import { lengthenClickGuards } from '../support/click-guards.ts';
 import { switchDockPlugins } from '../support/dock-plugins.ts';
 import { attachToWindow, computer, control, page, setUpJourney, startApp } from '../support/journey.ts';
 import { wordDocument } from '../support/office.ts';
@@ -85,10 +86,12 @@ describe.runIf(canShowWindows)('in a real window', () => {
 
     await headline(page).filter({ hasText: '已完成' }).waitFor();
     await page.keyboard.insertText('慢慢说');
+    const restoreGuards = await lengthenClickGuards();
     await screen.xdotool('key Return');
     const stop = page.getByTestId('composer-stop');
     await stop.waitFor();
     await click(stop);
+    await restoreGuards();
     await page.getByText('第 2 秒').waitFor();
     await stop.click();
     await headline(page).filter({ hasText: '已停止' }).waitFor();

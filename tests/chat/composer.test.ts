@@ -2,6 +2,7 @@ import { mkdir, readFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import type { Locator } from 'playwright-core';
 import { afterEach, beforeEach, describe, expect, test } from 'vitest';
+import { lengthenClickGuards } from '../support/click-guards.ts';
 import { computer, fakeProgram, page, setUpJourney } from '../support/journey.ts';
 import { approve, ask, headline, startTask } from '../support/person.ts';
 import { processesOf } from '../support/processes.ts';
@@ -96,6 +97,7 @@ test('a click on the arrow right after Enter does not stop the turn', async () =
   await ask(page, '列出');
   await headline(page).filter({ hasText: '已完成' }).waitFor();
   const { x, y } = (await page.getByTestId('composer-send').boundingBox())!;
+  const restoreGuards = await lengthenClickGuards();
   await ask(page, '慢慢说');
   await page.getByTestId('composer-stop').waitFor();
   // Without the checks of `click`, which would wait for the button.
@@ -103,6 +105,7 @@ test('a click on the arrow right after Enter does not stop the turn', async () =
   await page.getByText('第 2 秒').waitFor();
   await ask(page, '接着问');
   await page.mouse.click(x + 5, y + 5);
+  await restoreGuards();
   await page.getByText('第 4 秒').waitFor();
   await page.getByTestId('composer-stop').click();
   await headline(page).filter({ hasText: '已停止' }).waitFor();
