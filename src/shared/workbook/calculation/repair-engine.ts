@@ -3,6 +3,8 @@ import {
   AstTreeBuilder,
   IDefinedNamesService,
   IFormulaCurrentConfigService,
+  IFormulaDependencyGenerator,
+  type IFormulaDependencyTree,
   IFormulaRuntimeService,
   IFunctionService,
   LexerTreeBuilder,
@@ -33,6 +35,7 @@ export function repairEngine(services: Injector, isUnknown: IsUnknown = () => fa
   keepCompiledFormulas(services);
   followNames(services);
   findNamesOfSheets(services);
+  fillNames(services);
 }
 
 interface NameReader {
@@ -81,6 +84,40 @@ function withBrackets(formula: string): string {
   let outside = formula.replace(/^=/, '').replace(TEXTS, '');
   for (let before = ''; before !== outside;) [before, outside] = [outside, outside.replace(/\([^()]*\)/g, '')];
   return /[-+*/^&=<>%]/.test(outside) ? formula.replace(/^(=?)(.*)$/s, '$1($2)') : formula;
+}
+
+interface FormulaReader {
+  _getTreeNode(formula: IFormulaDependencyTree): { getDefinedNames(): string[] | null };
+  _createFDtree(
+    unitId: string,
+    sheetId: string,
+    row: number,
+    column: number,
+    unitData: object,
+    item: { f: string },
+  ): IFormulaDependencyTree;
+  /** Reads a filled cell, which only has its distance from the cell with the formula. */
+  _createVirtualFDtree(first: IFormulaDependencyTree, item: { x?: number; y?: number }): IFormulaDependencyTree;
+}
+
+/**
+ * In a filled cell, the engine would add the distance from the first one twice to a name's relative references. So a
+ * formula with names is computed there as it reads in that cell.
+ */
+function fillNames(services: Injector): void {
+  const reader = services.get(IFormulaDependencyGenerator) as unknown as FormulaReader;
+  const lexer = services.get(LexerTreeBuilder);
+  const config = services.get(IFormulaCurrentConfigService);
+  /* oxlint-disable no-underscore-dangle -- The library has no other place to change this. */
+  const readFilled = reader._createVirtualFDtree.bind(reader);
+  reader._createVirtualFDtree = (first, item) => {
+    const filled = readFilled(first, item);
+    if (!reader._getTreeNode(first).getDefinedNames()?.length) return filled;
+    const f = lexer.moveFormulaRefOffset(first.formula, item.x ?? 0, item.y ?? 0);
+    const { unitId, subUnitId, row, column } = filled;
+    return reader._createFDtree(unitId, subUnitId, row, column, config.getUnitData(), { f });
+  };
+  /* oxlint-enable no-underscore-dangle */
 }
 
 /**
