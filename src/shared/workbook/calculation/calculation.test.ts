@@ -342,10 +342,12 @@ test.each([
   ['单价*2', 8],
   ['SUM(上面)', 5],
   ['本行', 4],
+  ['累计', 4],
 ])('with relative references, %s depends on its cell', async (formula, expected) => {
   const head = `<definedNames><definedName name="左边">S1!XFD1</definedName><definedName name="同列">S1!A$1</definedName>
     <definedName name="单价" localSheetId="0">S1!$A1</definedName><definedName name="本行">!$A1</definedName>
-    <definedName name="上面">S1!XFD1048576:A1048576</definedName></definedNames>`;
+    <definedName name="上面">S1!XFD1048576:A1048576</definedName><definedName name="累计">SUM(S1!$A$2:$A1)</definedName>
+    </definedNames>`;
   const first = [1, 2, 3];
   const second = [4, '=D2*4', `=${formula}`, 5];
   const workbook = loadWorkbook(openOfficeArchive(xlsxOf([{ rows: [first, second] }], { head })));
