@@ -1006,27 +1006,66 @@ test("formulas with a sheet's own names follow when it is renamed or deleted, an
 
 test('a name with a relative reference means a cell beside its formula, also beside an inserted row or column', async () => {
   const head = `<definedNames><definedName name="单价">S1!$A1</definedName><definedName name="左边">S1!XFD1</definedName>
-    <definedName name="首列">S1!$a:$a</definedName></definedNames>`;
-  const row = (price: number) => [
+    <definedName name="首列">S1!$a:$a</definedName><definedName name="累计">SUM(S1!$A$1:$A1)</definedName></definedNames>`;
+  const row = (price: number, total: number) => [
     price,
     `<c><f>单价*2</f><v>${price * 2}</v></c>`,
     `<c><f>左边+1</f><v>${price * 2 + 1}</v></c>`,
+    `<c><f>累计</f><v>${total}</v></c>`,
   ];
-  await open('单价.xlsx', xlsxOf([{ rows: [row(1), row(2)] }], { head }));
+  await open('单价.xlsx', xlsxOf([{ rows: [row(1, 1), row(2, 3)] }], { head }));
   await editor.type('A2', '5');
   await save();
   const changed = await cellsOnDisk('单价.xlsx');
-  expect(['B1', 'C1', 'B2', 'C2'].map((address) => changed(address)?.value)).toEqual([2, 3, 10, 11]);
+  expect(['B1', 'C1', 'D1', 'B2', 'C2', 'D2'].map((address) => changed(address)?.value)).toEqual([2, 3, 1, 10, 11, 6]);
   await insertRow(30);
   await saveAnyway();
   const lowered = await cellsOnDisk('单价.xlsx');
-  expect(['B2', 'C2', 'B3', 'C3'].map((address) => lowered(address)?.value)).toEqual([2, 3, 10, 11]);
+  expect(['B2', 'C2', 'D2', 'B3', 'C3', 'D3'].map((address) => lowered(address)?.value)).toEqual([2, 3, 1, 10, 11, 6]);
   await editor.canvas.click({ button: 'right', position: { x: 80, y: 10 } });
   await page.getByText('在左侧插入').click({ position: { x: 5, y: 5 } });
   await editor.state('未保存').waitFor();
   await saveAnyway();
   const names = readArchiveText(openOfficeArchive(await onDisk('单价.xlsx')), 'xl/workbook.xml');
-  expect(names).toMatch(/!\$B1<.*S1!XFD1<.*!\$B:\$B</s);
+  expect(names).toMatch(/!\$B1<.*!XFD1<.*!\$B:\$B<.*!\$B\$2:\$B1\)</s);
+});
+
+test('a name with relative references means the right cells in filled and copied formulas', async () => {
+  const head = `<definedNames><definedName name="单价">S1!$A1</definedName><definedName name="上面">S1!A1048576</definedName>
+    </definedNames>`;
+  const total = '<c><f>单价+上面</f><v>1</v></c>';
+  await open('累计.xlsx', xlsxOf([{ rows: [[1, total], [2], [3], [4]] }], { head }));
+  const saved = async (column: string) => {
+    await save();
+    const cell = await cellsOnDisk('累计.xlsx');
+    return [1, 2, 3, 4].map((row) => cell(column + row)?.value);
+  };
+  await editor.select('B1');
+  const { x, y } = (await editor.canvas.boundingBox())!;
+  // The corner of the cell, and three rows below it.
+  await page.mouse.move(x + 46 + 2 * 72, y + 20 + 20);
+  await page.mouse.down();
+  await page.mouse.move(x + 150, y + 90, { steps: 5 });
+  await page.mouse.up();
+  await editor.state('未保存').waitFor();
+  expect(await saved('B')).toEqual([1, 3, 6, 10]);
+  await editor.type('A2', '5');
+  expect(await saved('B')).toEqual([1, 6, 9, 13]);
+
+  await editor.select('B1:B4');
+  await page.keyboard.press('Control+c');
+  await editor.select('C1');
+  await page.keyboard.press('Control+v');
+  await editor.state('未保存').waitFor();
+  expect(await saved('C')).toEqual([1, 6, 9, 13]);
+  await page.keyboard.press('Control+z');
+  await editor.state('未保存').waitFor();
+  expect(await saved('C')).toEqual([undefined, undefined, undefined, undefined]);
+
+  await button('关闭 累计.xlsx').click();
+  await open('累计.xlsx');
+  await editor.type('A1', '2');
+  expect(await saved('B')).toEqual([2, 7, 10, 14]);
 });
 
 test('an array formula from a file fills its range, and no part of it can be changed', async () => {

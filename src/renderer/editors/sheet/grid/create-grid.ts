@@ -96,7 +96,7 @@ export function createGrid(container: HTMLElement, records: LoadedWorkbook, onAr
   addArrayResults(services, workbook.getId());
   repairEngine(services);
   followSheetRanges({ api, services, workbook });
-  keepRelativeNames({ services, workbook });
+  keepRelativeNames(services);
   return { univer, api, workbook, services };
 }
 

@@ -1,0 +1,54 @@
+import {
+  IDefinedNamesService,
+  SheetInterceptorService,
+  UniverFormulaEnginePlugin,
+  UniverSheetsFormulaPlugin,
+  UniverSheetsPlugin,
+} from '@univerjs/preset-sheets-core';
+import { type IWorkbookData, LocaleType, RANGE_TYPE, Univer, UniverInstanceType } from '@univerjs/presets';
+import { afterAll, expect, test } from 'vitest';
+import { keepRelativeNames } from './relative-names.ts';
+
+const univer = new Univer({ locale: LocaleType.ZH_CN });
+univer.registerPlugins([[UniverSheetsPlugin], [UniverFormulaEnginePlugin], [UniverSheetsFormulaPlugin]]);
+univer.createUnit<IWorkbookData, never>(UniverInstanceType.UNIVER_SHEET, {
+  id: 'book',
+  sheetOrder: ['s'],
+  sheets: { s: { id: 's', name: 'S1', rowCount: 99, columnCount: 9 } },
+});
+// oxlint-disable-next-line no-underscore-dangle -- This is how the library hands out its services.
+const services = univer.__getInjector();
+keepRelativeNames(services);
+afterAll(() => univer.dispose());
+
+const ROW_1 = { startRow: 0, endRow: 0, startColumn: 0, endColumn: 8, rangeType: RANGE_TYPE.ROW };
+const COLUMN_A = { startRow: 0, endRow: 98, startColumn: 0, endColumn: 0, rangeType: RANGE_TYPE.COLUMN };
+const A1 = { startRow: 0, endRow: 0, startColumn: 0, endColumn: 0 };
+
+test.each([
+  ['VLOOKUP(S1!$A1,S1!$D$1:$E$9,2,0)&"x"', 'VLOOKUP(S1!$A1,S1!$D$2:$E$10,2,0)&"x"', 'insert-row', ROW_1],
+  ['VLOOKUP(S1!$A1,S1!$D$1:$E$9,2,0)&"x"', 'VLOOKUP(S1!$B1,S1!$E$1:$F$9,2,0)&"x"', 'insert-col', COLUMN_A],
+  ['VLOOKUP(S1!$A1,S1!$D$1:$E$9,2,0)&"x"', 'VLOOKUP(S1!$A1,S1!$D$1:$E$8,2,0)&"x"', 'remove-row', ROW_1],
+  // A running total from row 2 on, whose formulas begin there.
+  ['SUM(S1!$B$2:$B1)', 'SUM(S1!$B$3:$B1)', 'insert-row', ROW_1],
+  ['SUM(S1!$B$2:$B1)', 'SUM(S1!$A$2:$A1)', 'remove-col', COLUMN_A],
+  ['S1!XFD1+S1!A$1', 'S1!XFD1+#REF!', 'remove-row', ROW_1],
+  ['S1!$A1+S1!$A$1', 'S1!$A1+S1!$A$8', 'move-range', A1],
+])('%s becomes %s after %s', (formulaOrRefString, expected, command, range) => {
+  const name = { id: 'n', name: '名称', formulaOrRefString };
+  services.get(IDefinedNamesService).registerDefinedNames('book', { n: name });
+  const params = {
+    unitId: 'book',
+    subUnitId: 's',
+    range,
+    fromRange: range,
+    toRange: { ...range, startRow: 7, endRow: 7 },
+  };
+  const info = { id: `sheet.command.${command}`, params };
+  const { redos, undos } = services.get(SheetInterceptorService).onCommandExecute(info);
+  const [changed, restored] = [redos, undos].map((changes) =>
+    changes.map((change) => change.params as typeof name).find(({ id }) => id === name.id)!,
+  );
+  expect(changed!.formulaOrRefString.replaceAll("'S1'", 'S1')).toBe(expected);
+  expect(restored).toMatchObject(name);
+});
