@@ -15,6 +15,9 @@ export function findOutdatedSheets(archive: OfficeArchive, workbook: Workbook): 
   return new Set(workbook.worksheets.filter(({ name }) => names.has(name)).map(({ id }) => id));
 }
 
+/** Two sheets that read each other row by row would need as many passes as they have rows. */
+const MAX_PASSES = 50;
+
 /** Finds the formulas that depend on today's date. Often, the date stands in one cell, which others read. */
 function findFormulasOfToday({ worksheets, names, tables }: Workbook): WorkbookCell[] {
   const isDate = findDatesOfToday(names);
@@ -31,7 +34,7 @@ function findFormulasOfToday({ worksheets, names, tables }: Workbook): WorkbookC
     const areas = readAreas(toCellReferences(cell.formula!, tables, cell), cell.sheetName, named);
     return areas.length > 0 && !isDate(cell.formula!) ? [{ cell, areas }] : [];
   });
-  for (let count = 0; count < found.length;) {
+  for (let count = 0, pass = 0; count < found.length && pass < MAX_PASSES; pass += 1) {
     count = found.length;
     others = others.filter(({ cell, areas }) => {
       if (!areas.some((area) => places.isIn(area))) return true;
@@ -50,16 +53,18 @@ interface Area {
   range: CellRange;
 }
 
-/** Cells with or without their sheet, or a name. */
+/** Cells with or without their sheet, and the whole number after them, or a name. */
 const REFERENCE = new RegExp(
-  String.raw`"[^"]*"|(?<![\p{L}\p{M}\d_.$!:\]])(?:(?:'((?:[^']|'')+)'|([\p{L}\p{M}\d_.]+))!)?(${CELLS})(?![\p{L}\d_.(!])|[\p{L}_][\p{L}\p{M}\d_.]*`,
+  String.raw`"[^"]*"|(?<![\p{L}\p{M}\d_.$!:\]])(?:(?:'((?:[^']|'')+)'|([\p{L}\p{M}\d_.]+))!)?(${CELLS})(?![\p{L}\d_.(!])(?:,(\d+)(?=[,)]))?|[\p{L}_][\p{L}\p{M}\d_.]*`,
   'gu',
 );
 
 function readAreas(formula: string, ownSheet: string, named: ReadonlyMap<string, Area[]>): Area[] {
-  return Array.from(formula.matchAll(REFERENCE)).flatMap(([token, quoted, plain, cells]) => {
+  return Array.from(formula.matchAll(REFERENCE)).flatMap(([token, quoted, plain, cells, column]) => {
     const range = cells && rangeOfCells(cells);
     if (!range) return named.get(token.toLowerCase()) ?? [];
+    // `VLOOKUP(A1,员工!A:K,3,0)` returns a value of the third column only.
+    if (column && /VLOOKUP\(/i.test(formula)) range.left = range.right = range.left + Number(column) - 1;
     return { sheetName: quoted?.replaceAll("''", "'") ?? plain ?? ownSheet, range };
   });
 }

@@ -294,6 +294,8 @@ test.each([
   ["'封 面'!D1-1", true],
   ["MAX('封 面'!C:E)", true],
   ["SUM('封 面'!A1:A9,'封 面'!E1:F9)", false],
+  ['VLOOKUP("日期",\'封 面\'!$A:$F,6,0)', false],
+  ['VLOOKUP("日期",\'封 面\'!A1:F9,3,FALSE)', true],
 ])('%s is a result for today: %s', async (formula, isForToday) => {
   const head = `<definedNames><definedName name="今天">'封 面'!$B$1</definedName></definedNames>`;
   const cell = (text: string) => `<c><f>${text}</f><v>46000</v></c>`;
