@@ -199,6 +199,9 @@ test('a task that the phone goes on with after its data was deleted here keeps i
   await page.getByRole('checkbox', { name: '同时删除本机数据' }).check();
   await page.getByRole('button', { name: '确认退出' }).click();
   await signIn(page);
+  // The log has been emptied, too.
+  await waitForChannel();
+  await expect.poll(() => cloud().peers.phoneCloud.size, WAIT).toBe(1);
   const phone = await openPhone();
   await phone.getByRole('button', { name: '季度的总结' }).click();
   await askOnPhone(phone, '接着写');
