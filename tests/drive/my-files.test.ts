@@ -133,6 +133,8 @@ test('a folder that is too large to list is refused', async () => {
   await drop(Object.fromEntries(Array.from({ length: 5001 }, (_, number) => [`太多/${number}`, ''])), '太多');
   await shown('文件夹「太多」上传失败');
   expect(storedDrive().find('太多')).toBeUndefined();
+  // It would stay, and cover a row that is clicked later.
+  await button('关闭提示').click();
 });
 
 test('an upload shows its progress and speed, warns before a sign-out, and leaves nothing when cancelled', async () => {
