@@ -6,7 +6,9 @@ declare const zarn: ZarnApi;
 /** Fills in the login page and clicks the sign-in button. */
 export async function askToSignIn(page: Page): Promise<void> {
   await page.getByText('现网').click();
-  await page.getByRole('checkbox').check({ force: true });
+  const agreement = page.getByRole('checkbox');
+  // A click may miss it while the window still gets its size.
+  while (!(await agreement.isChecked())) await agreement.press('Space');
   await page.getByRole('button', { name: '登录 Quendra 账号' }).click();
 }
 
