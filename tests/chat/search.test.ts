@@ -2,7 +2,7 @@ import { join } from 'node:path';
 import { beforeAll, expect, test } from 'vitest';
 import type { RecordLog } from '../../dev/agent/record-log.ts';
 import { openSessions } from '../bench/sessions.ts';
-import { computer, page, setUpJourney, startApp } from '../support/journey.ts';
+import { computer, page, setUpJourney, startApp, untilAgentRuns } from '../support/journey.ts';
 
 setUpJourney();
 
@@ -41,7 +41,8 @@ beforeAll(async () => {
   for (let index = 0; index < 30; index += 1)
     writeTurn(log, `闲聊 ${index}`, (turn) => say(turn, clauses.join('\n\n')));
   await startApp();
-}, 60_000);
+  await untilAgentRuns();
+}, 90_000);
 
 async function openHit(sentence: string): Promise<void> {
   await page.getByRole('button', { name: '搜索', exact: true }).click();

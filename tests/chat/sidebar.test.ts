@@ -2,7 +2,7 @@ import type { Locator } from 'playwright-core';
 import { beforeAll, expect, test } from 'vitest';
 import type { ZarnApi } from '#shared/bridge/contract';
 import { openSessions, writeConversation } from '../bench/sessions.ts';
-import { computer, page, setUpJourney, startApp } from '../support/journey.ts';
+import { computer, page, setUpJourney, startApp, untilAgentRuns } from '../support/journey.ts';
 import { headline, startTask } from '../support/person.ts';
 
 declare const zarn: ZarnApi;
@@ -27,8 +27,8 @@ beforeAll(async () => {
     store.create(`task-${index}`, { title, last_message_at: now + index + 1 });
   }
   await startApp();
-  await page.getByTestId('health-banner').waitFor({ state: 'hidden' });
-}, 60_000);
+  await untilAgentRuns();
+}, 90_000);
 
 async function search(keyword: string): Promise<void> {
   await page.getByRole('button', { name: '搜索', exact: true }).click();

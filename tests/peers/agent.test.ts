@@ -2,13 +2,13 @@ import { mkdir, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { setTimeout as delay } from 'node:timers/promises';
 import { build } from 'esbuild';
-import { beforeAll, expect, test, vi } from 'vitest';
+import { beforeAll, expect, test } from 'vitest';
 import { AGENT_PACKAGED_RESOURCES, AGENT_PROGRAM, CONFIG_TEMPLATE_FILE } from '#shared/agent/agent-files';
 import { programFile } from '#shared/agent/program-command';
 import type { ZarnApi } from '#shared/bridge/contract';
 import { layOutProgram } from '../../dev/agent/layout.ts';
 import { card, openTasksPage, pick, save, startNewTask } from '../cron/tasks-page.ts';
-import { computer, page, restartApp, setUpJourney } from '../support/journey.ts';
+import { computer, page, restartApp, setUpJourney, untilAgentRuns } from '../support/journey.ts';
 import { approve, ask, headline, startTask } from '../support/person.ts';
 import { CONFIG_TEMPLATE } from './agent/config.ts';
 
@@ -32,10 +32,7 @@ async function installAgent(): Promise<void> {
 
 setUpJourney({ prepare: installAgent });
 // The first start waits for a mark of the agent's settings that this agent doesn't make.
-beforeAll(async () => {
-  const phase = () => page.evaluate(() => zarn.rezuvevoviz.health().then((health) => health.phase));
-  await vi.waitUntil(async () => (await phase()) === 'running', { timeout: 60_000, interval: 200 });
-}, 70_000);
+beforeAll(untilAgentRuns, 70_000);
 
 const taskList = () => page.getByRole('navigation', { name: '任务' });
 const taskRow = (name: string) => taskList().getByRole('link', { name, exact: true });

@@ -1,7 +1,7 @@
 import { mkdir, writeFile } from 'node:fs/promises';
 import { delimiter, join } from 'node:path';
 import type { Page } from 'playwright-core';
-import { afterAll, afterEach, beforeAll, beforeEach } from 'vitest';
+import { afterAll, afterEach, beforeAll, beforeEach, vi } from 'vitest';
 import type { CloudControl } from '../../dev/cloud/services.ts';
 import { TestComputer } from './application.ts';
 import { signIn } from './person.ts';
@@ -42,6 +42,12 @@ export async function startApp(env: NodeJS.ProcessEnv = {}, args: string[] = [])
 /** Points `page` at the window that the running app opens next. */
 export async function attachToWindow(): Promise<void> {
   page = await computer.attach();
+}
+
+/** Right after a start, the window has no banner yet that says that the agent is starting. */
+export async function untilAgentRuns(): Promise<void> {
+  const phase = () => page.evaluate('zarn.rezuvevoviz.health().then((health) => health.phase)');
+  await vi.waitUntil(async () => (await phase()) === 'running', { timeout: 60_000, interval: 200 });
 }
 
 /** Closes the window, waits for the app to exit and starts it again. */
