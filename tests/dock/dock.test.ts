@@ -175,7 +175,7 @@ test('a path and an answer can be copied, and a deleted artifact is reported', a
   await page.getByTestId('file-card').last().click({ button: 'right' });
   await page.getByRole('menuitem', { name: '复制路径' }).click();
   await page.getByRole('menu').waitFor({ state: 'detached' });
-  expect(await clipboard()).toBe(file);
+  await expect.poll(clipboard).toBe(file);
 
   await page.getByText('已经写好').last().click({ button: 'right' });
   await page.getByRole('menuitem', { name: '复制' }).click();
