@@ -131,6 +131,7 @@ test('two quick messages wait for a late session, and only the first sets the ti
 });
 
 test.each([
+  ['at the end of a short turn', 0, { kind: 'assistant-done' }, ['done']],
   ['while the answer streams', 8000, { kind: 'assistant-delta', text: '好', replace: false }, ['delta']],
   ['long after the turn, when the phone asks on', 300_000, { ...PROMPT, text: '接着写' }, ['message', 'lifecycle']],
 ])('a topic whose session is saved only %s is still bound', async (_, lateMs, later, events) => {

@@ -34,7 +34,7 @@ export interface MobileMirrorDeps extends MirrorContext {
 interface PendingPhoneBind extends UnboundTopic {
   /** When the phone last asked in it. */
   askedMs: number;
-  /** Signals that arrive earlier don't look for the session. */
+  /** Signals that arrive earlier don't look for the session, except the last of a turn, which was saved by then. */
   nextTryMs: number;
   buffered: MobileMirrorSignal[];
 }
@@ -90,7 +90,7 @@ export class MobileMirror {
       const topic = this.#noteTopic(signal);
       if (topic && conversation) {
         conversation = await binder.ensurePhoneTopicPresentation(conversation, topic.prompts[0]);
-      } else if (topic && Date.now() >= topic.nextTryMs) {
+      } else if (topic && (kind === 'assistant-done' || Date.now() >= topic.nextTryMs)) {
         conversation = await this.#findSession(topic);
         topic.nextTryMs = Date.now() + SIGNAL_RETRY_MS;
       }
