@@ -10,7 +10,7 @@ import { formatBytes } from '#shared/lib/format-bytes';
 
 const CLOSE_WAIT_MS = 1_000;
 const SLOWEST_BYTES_PER_MS = 50;
-const FLUSHED_BYTES = 64 * 1024 * 1024;
+const FLUSHED_BYTES = 16 * 1024 * 1024;
 
 /** Where a network wants a sign-in first, its login page arrives instead of the file. */
 const LOGIN_PAGE_TEXT = '收到的是网页，不是这个文件，可能要先登录所在的网络';
