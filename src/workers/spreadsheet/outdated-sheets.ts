@@ -64,7 +64,8 @@ function readAreas(formula: string, ownSheet: string, named: ReadonlyMap<string,
     const range = cells && rangeOfCells(cells);
     if (!range) return named.get(token.toLowerCase()) ?? [];
     // `VLOOKUP(A1,员工!A:K,3,0)` returns a value of the third column only.
-    if (column && /VLOOKUP\(/i.test(formula)) range.left = range.right = range.left + Number(column) - 1;
+    if (column && cells.includes(':') && /VLOOKUP\(/i.test(formula))
+      range.left = range.right = range.left + Number(column) - 1;
     return { sheetName: quoted?.replaceAll("''", "'") ?? plain ?? ownSheet, range };
   });
 }

@@ -296,6 +296,7 @@ test.each([
   ["SUM('封 面'!A1:A9,'封 面'!E1:F9)", false],
   ['VLOOKUP("日期",\'封 面\'!$A:$F,6,0)', false],
   ['VLOOKUP("日期",\'封 面\'!A1:F9,3,FALSE)', true],
+  ['IFERROR(VLOOKUP("日期",台账!A:D,4,0)-\'封 面\'!$B$1,0)', true],
 ])('%s is a result for today: %s', async (formula, isForToday) => {
   const head = `<definedNames><definedName name="今天">'封 面'!$B$1</definedName></definedNames>`;
   const cell = (text: string) => `<c><f>${text}</f><v>46000</v></c>`;

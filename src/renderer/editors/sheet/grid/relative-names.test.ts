@@ -32,6 +32,7 @@ test.each([
   // A running total from row 2 on, whose formulas begin there.
   ['SUM(S1!$B$2:$B1)', 'SUM(S1!$B$3:$B1)', 'insert-row', ROW_1],
   ['SUM(S1!$B$2:$B1)', 'SUM(S1!$A$2:$A1)', 'remove-col', COLUMN_A],
+  ['S1!$A1 * 1.13', 'S1!$A1* 1.13', 'remove-row', ROW_1],
   ['S1!XFD1+S1!A$1', 'S1!XFD1+#REF!', 'remove-row', ROW_1],
   ['S1!$A1+S1!$A$1', 'S1!$A1+S1!$A$8', 'move-range', A1],
 ])('%s becomes %s after %s', (formulaOrRefString, expected, command, range) => {

@@ -20,7 +20,7 @@ const REFERENCE = /^((?:'(?:[^']|'')*'|[^'!#]*)!)?(\$?[A-Z]+)?(\$?\d+)?(?::(\$?[
 const SHEET = ['$A', '$1', '$XAA', '$1000000'];
 
 function readReference(reference: string) {
-  const [, sheet = '', ...lines]: (string | undefined)[] = REFERENCE.exec(reference) ?? [];
+  const [, sheet = '', ...lines]: (string | undefined)[] = REFERENCE.exec(reference.trim()) ?? [];
   const [column, row, lastColumn = column, lastRow = row] = lines;
   const isRelative = lines.some((line) => line && !line.startsWith('$'));
   return { sheet, lines, corners: [column, row, lastColumn, lastRow], isRelative };
