@@ -333,6 +333,20 @@ test('an upload replaces nothing that was saved elsewhere since it has begun, al
   expect(await textAt(stored.contentFile(id))).toBe('同事刚保存的');
 });
 
+test("an upload whose reply was lost doesn't replace a version of the same size that was saved meanwhile", async () => {
+  const { service, stored } = await setUp();
+  const { id } = stored.addFile('单价.txt', '单价 100');
+  const opened = await service.download({ id, name: '单价.txt', use: 'open' });
+  if (!opened.ok) return expect.unreachable();
+  await writeFile(opened.path, '单价 120');
+  cloud().control.drive.nextRangeFaults = ['lost-reply'];
+  const saved = service.upload({ path: opened.path, name: '单价.txt', parentId: 'root', overwrite: 'unchanged' });
+  await expect.poll(() => textAt(stored.contentFile(id)), { interval: 10 }).toBe('单价 120');
+  replace(stored, id, '单价 130');
+  expect(await saved).toMatchObject({ ok: false, changedInDrive: true });
+  expect(await textAt(stored.contentFile(id))).toBe('单价 130');
+});
+
 test('a file whose reply was lost is sent again through the proxy without a question', async () => {
   const { service, stored } = await setUp({ fallbackAgentProvider: async () => new Agent() });
   const { id } = stored.addFile('补充协议.txt', '原文');

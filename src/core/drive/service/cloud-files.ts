@@ -12,6 +12,7 @@ import {
   type DriveUploadResult,
 } from '#shared/drive/files';
 import { textOf } from '#shared/lib/fields';
+import { digestContent } from '../content-mark.ts';
 import { type CloudFileDownloaderOptions, createCloudFileDownloader } from '../download/downloader.ts';
 import { cleanFileName } from '../file-names.ts';
 import { createDriveCloudFilesProvider } from '../rest/listing.ts';
@@ -22,7 +23,7 @@ import type { DriveAccess } from '../upload/session.ts';
 import { createDriveUploader } from '../upload/uploader.ts';
 import { createDriveDownload } from './download.ts';
 import type { DriveFolders } from './folders.ts';
-import type { LocalCopies } from './local-copies.ts';
+import type { LocalCopies, LocalCopy } from './local-copies.ts';
 import { createProgressEmitter, type ProgressOptions } from './progress.ts';
 import { type DrivePlace, findConflict, findOriginal, isOriginalAt } from './save-back.ts';
 import { Transfers } from './transfers.ts';
@@ -100,14 +101,19 @@ export function createCloudFilesService(options: CloudFilesServiceOptions) {
     const total = file?.size ?? null;
     emit(0, total);
     const { overwrite = false, refusesSameName, refusesOutdated } = input;
+    let sent: LocalCopy | undefined;
     async function checkReplaced(parentId: string, mayBeStored: boolean) {
       const replaced = { parentId, fileName: place.fileName };
       const mustBeOriginal =
         overwrite === 'unchanged' ||
         (refusesOutdated && copy?.version.modifiedAt && (await isOriginalAt(provider, copy, replaced)));
       if (!mustBeOriginal) return undefined;
-      const sentBytes = mayBeStored ? file?.size : undefined;
-      return findConflict(provider, copy, replaced, (...versions) => isInDrive(...versions, signal), sentBytes);
+      if (mayBeStored && !sent && copy && file) {
+        const { size, mtimeMs } = file;
+        const original = { size, mtimeMs, digest: await digestContent(copy.path, file) };
+        sent = { ...copy, version: { size, modifiedAt: null }, original };
+      }
+      return findConflict(provider, copy, replaced, (...versions) => isInDrive(...versions, signal), sent);
     }
     const request = {
       dirName: DRIVE_UPLOAD_FOLDER_NAME,

@@ -29,22 +29,23 @@ export async function findOriginal(provider: DriveProvider, copy: LocalCopy, pla
 }
 
 /**
- * Returns why an upload would replace something else than the version that the copy was made from. `sentBytes` is the
- * size of the copy if it may have been stored already, by a request whose reply was lost.
+ * Returns why an upload would replace something else than the version that the copy was made from. `sent` is the copy as
+ * it is now if that may have been stored already, by a request whose reply was lost.
  */
 export async function findConflict(
   provider: DriveProvider,
   copy: LocalCopy | undefined,
   place: DrivePlace,
   isInDrive: (copy: LocalCopy, stored: DriveVersion) => Promise<boolean | DriveFailure>,
-  sentBytes?: number,
+  sent?: LocalCopy,
 ): Promise<DriveFailure | undefined> {
   const replaced = await findIn(provider, place);
   if ('error' in replaced) return { ok: false, ...replaced };
   if (replaced.id === null) return undefined;
   const version = replaced.id === copy?.id && (await provider.describe(replaced.id));
   if (version && 'error' in version) return { ok: false, ...version };
-  const isUnchanged = version && (version.size === sentBytes || (await isInDrive(copy, version)));
+  const isUnchanged =
+    version && ((await isInDrive(copy, version)) || (sent !== undefined && (await isInDrive(sent, version))));
   if (typeof isUnchanged === 'object') return isUnchanged;
   return isUnchanged ? undefined : { ok: false, error: '云空间里的文件在别处修改过', changedInDrive: true };
 }
