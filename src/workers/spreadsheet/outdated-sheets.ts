@@ -1,5 +1,5 @@
 import { type OfficeArchive, readArchiveText } from '#shared/files/office-archive';
-import type { CellRange } from '#shared/workbook/address';
+import { type CellRange, MAX_COLUMNS, MAX_ROWS } from '#shared/workbook/address';
 import { CELLS, rangeOfCells } from '#shared/workbook/calculation/linked-cells';
 import { findDatesOfToday } from '#shared/workbook/dates';
 import { toCellReferences } from '#shared/workbook/grid/table-references';
@@ -28,10 +28,12 @@ function findFormulasOfToday({ worksheets, names, tables }: Workbook): WorkbookC
 
   const places = new Places();
   for (const cell of found) places.add(cell);
+  const order = worksheets.map(({ name }) => name.toLowerCase());
   const named = new Map<string, Area[]>();
-  for (const { name, formula, scope = '' } of names) named.set(name.toLowerCase(), readAreas(formula, scope, named));
+  for (const { name, formula, scope = '' } of names)
+    named.set(name.toLowerCase(), readAreas(formula, scope, order, named));
   let others = formulas.flatMap((cell) => {
-    const areas = readAreas(toCellReferences(cell.formula!, tables, cell), cell.sheetName, named);
+    const areas = readAreas(toCellReferences(cell.formula!, tables, cell), cell.sheetName, order, named);
     return areas.length > 0 && !isDate(cell.formula!) ? [{ cell, areas }] : [];
   });
   for (let count = 0, pass = 0; count < found.length && pass < MAX_PASSES; pass += 1) {
@@ -49,25 +51,34 @@ function findFormulasOfToday({ worksheets, names, tables }: Workbook): WorkbookC
 }
 
 interface Area {
-  sheetName: string;
+  /** In lower case. */
+  sheetNames: string[];
   range: CellRange;
 }
 
-/** Cells with or without their sheet, and the whole number after them, or a name. */
+const WHOLE_SHEET: CellRange = { top: 1, left: 1, bottom: MAX_ROWS, right: MAX_COLUMNS };
+
+/** Cells with or without their sheet or sheets (`一月:三月!B2`), and the whole number after them, or a name. */
 const REFERENCE = new RegExp(
-  String.raw`"[^"]*"|(?<![\p{L}\p{M}\d_.$!:\]])(?:(?:'((?:[^']|'')+)'|([\p{L}\p{M}\d_.]+))!)?(${CELLS})(?![\p{L}\d_.(!])(?:,(\d+)(?=[,)]))?|[\p{L}_][\p{L}\p{M}\d_.]*`,
+  String.raw`"[^"]*"|(?<![\p{L}\p{M}\d_.$!:\]])(?:(?:'((?:[^']|'')+)'|([\p{L}\p{M}\d_.]+(?::[\p{L}\p{M}\d_.]+)?))!)?(${CELLS})(?![\p{L}\d_.(!])(?:,(\d+)(?=[,)]))?|[\p{L}_][\p{L}\p{M}\d_.]*`,
   'gu',
 );
 
-function readAreas(formula: string, ownSheet: string, named: ReadonlyMap<string, Area[]>): Area[] {
-  return Array.from(formula.matchAll(REFERENCE)).flatMap(([token, quoted, plain, cells, column]) => {
+function readAreas(formula: string, ownSheet: string, order: string[], named: ReadonlyMap<string, Area[]>): Area[] {
+  // INDIRECT can read any cell, and OFFSET any of the same sheet.
+  if (/\bINDIRECT\(/i.test(formula)) return [{ sheetNames: order, range: WHOLE_SHEET }];
+  const areas = Array.from(formula.matchAll(REFERENCE)).flatMap(([token, quoted, plain, cells, column]) => {
     const range = cells && rangeOfCells(cells);
     if (!range) return named.get(token.toLowerCase()) ?? [];
     // `VLOOKUP(A1,员工!A:K,3,0)` returns a value of the third column only.
     if (column && cells.includes(':') && /VLOOKUP\(/i.test(formula))
       range.left = range.right = range.left + Number(column) - 1;
-    return { sheetName: quoted?.replaceAll("''", "'") ?? plain ?? ownSheet, range };
+    const sheetName = (quoted?.replaceAll("''", "'") ?? plain ?? ownSheet).toLowerCase();
+    if (!sheetName.includes(':')) return { sheetNames: [sheetName], range };
+    const [first, last] = sheetName.split(':').map((end) => order.indexOf(end));
+    return { sheetNames: order.slice(first, last! + 1), range };
   });
+  return /\bOFFSET\(/i.test(formula) ? areas.map((area) => ({ ...area, range: WHOLE_SHEET })) : areas;
 }
 
 /** Cells by sheet, column and row. */
@@ -81,11 +92,13 @@ class Places {
   }
 
   /** Whether one of them is in the area. */
-  isIn({ sheetName, range: { top, left, bottom, right } }: Area): boolean {
-    for (const [column, rows] of this.sheets.get(sheetName.toLowerCase()) ?? []) {
-      if (column < left || column > right) continue;
-      if (rows.has(top)) return true;
-      if (bottom > top) for (const row of rows) if (row > top && row <= bottom) return true;
+  isIn({ sheetNames, range: { top, left, bottom, right } }: Area): boolean {
+    for (const name of sheetNames) {
+      for (const [column, rows] of this.sheets.get(name) ?? []) {
+        if (column < left || column > right) continue;
+        if (rows.has(top)) return true;
+        if (bottom > top) for (const row of rows) if (row > top && row <= bottom) return true;
+      }
     }
     return false;
   }

@@ -297,13 +297,19 @@ test.each([
   ['VLOOKUP("日期",\'封 面\'!$A:$F,6,0)', false],
   ['VLOOKUP("日期",\'封 面\'!A1:F9,3,FALSE)', true],
   ['IFERROR(VLOOKUP("日期",台账!A:D,4,0)-\'封 面\'!$B$1,0)', true],
+  ['SUM(S1:三月!B1)', true],
+  ["SUM('S1:封 面'!B2,二月:三月!B1)", false],
+  ['INDIRECT("\'封 面\'!B"&amp;1)', true],
+  ["SUM(OFFSET('封 面'!A1,0,0,1,2))", true],
+  ['SUM(OFFSET(三月!A1,0,0,1,2))', false],
 ])('%s is a result for today: %s', async (formula, isForToday) => {
   const head = `<definedNames><definedName name="今天">'封 面'!$B$1</definedName></definedNames>`;
   const cell = (text: string) => `<c><f>${text}</f><v>46000</v></c>`;
   const cover = { name: '封 面', rows: [['日期', cell('TODAY()'), cell('D1+1'), cell('SUM($B$1:B1)'), cell('F1'), 1]] };
-  const bytes = xlsxOf([{ rows: [[`<c><f>${formula}</f><v>387</v></c>`]] }, cover], { head });
+  const others = [cover, { name: '二月' }, { name: '三月' }];
+  const bytes = xlsxOf([{ rows: [[`<c><f>${formula}</f><v>387</v></c>`]] }, ...others], { head });
   const { sheets } = await parseSpreadsheetWorkbook(bytes.buffer);
-  expect(sheets.map(({ omitted }) => omitted !== undefined)).toEqual([isForToday, true]);
+  expect(sheets.map(({ omitted }) => omitted !== undefined)).toEqual([isForToday, true, false, false]);
 });
 
 test("the sheet editor's results for another day are computed anew", async () => {
