@@ -1399,6 +1399,7 @@ test('an error that the user causes is saved, and results that the grid cannot c
     row.push(formula(`SUMPRODUCT((B1:B2=${index})*A1:A2)`, 0), formula(`BESSELI(A1,${index})`, 7));
   const head = '<definedNames><definedName name="颜色">GET.CELL(63,S1!$A$1)</definedName></definedNames>';
   await open('错误.xlsx', xlsxOf([{ rows }], { head, parts: PROPERTIES }));
+  await editor.pane.getByText('用函数 BESSELI 计算的数字不随修改更新', { exact: true }).waitFor();
   await editor.type('A1', '5');
   await editor.type('B1', '=SUMM(A1:A2)');
   await editor.type('C2', '100');

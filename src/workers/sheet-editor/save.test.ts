@@ -45,13 +45,14 @@ test("a data table stays in the file, but isn't computed, so its results are nam
   const table = '<c><f t="dataTable" ref="B1:B2" dt2D="0" dtr="0" r1="A1"/><v>102</v></c>';
   const source = (cell: string) => xlsxOf([{ rows: [[1, cell]] }]);
   const found = async (cell: string) => {
-    const { workbook, omitted } = await importXlsxToGridSheets(source(cell));
-    return [workbook.isCurrent, omitted];
+    const { workbook, omitted, fixed } = await importXlsxToGridSheets(source(cell));
+    expect(omitted).toEqual([]);
+    return [workbook.isCurrent, fixed];
   };
-  expect(await found(table)).toEqual([false, ['模拟运算表（S1!B1:B2 中的数字不随修改更新）']]);
+  expect(await found(table)).toEqual([false, ['模拟运算表（S1!B1:B2）中的数字']]);
   expect(await found('<c><f>SUM(dataTable)</f><v>102</v></c>')).toEqual([true, []]);
   const bond = '<c><f>2*ODDFYIELD(A1,A2,A3,A4,1,2,3,4)</f><v>102</v></c>';
-  expect(await found(bond)).toEqual([true, ['函数 ODDFYIELD（用它们计算的数字不随修改更新）']]);
+  expect(await found(bond)).toEqual([true, ['用函数 ODDFYIELD 计算的数字']]);
   expect((await patch(source(table), [0, 0, { v: 2 }]))[SHEET]).toContain(table.slice(3));
 });
 

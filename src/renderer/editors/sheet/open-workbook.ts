@@ -11,6 +11,8 @@ export interface OpenWorkbook {
   saver: WorkbookSaver;
   /** What the file has and the grid doesn't show, by its Chinese name. */
   omitted: string[];
+  /** The results that the grid shows, but doesn't compute again. */
+  fixed: string[];
   /** Call it once the version is on disk. Its charts show the new values. */
   accept(version: WorkbookVersion): void;
 }
@@ -36,7 +38,7 @@ export async function openWorkbook(
     clearTimeout(timer);
     if (phase === 'computing') timer = setTimeout(() => timeout.abort(), MAX_COMPUTING_MS);
   });
-  const [library, { json, drawings, omitted }] = await Promise.all([
+  const [library, { json, drawings, omitted, fixed }] = await Promise.all([
     import('./grid/sheet-grid.ts'),
     runTimed('import', bytes, true).catch((error: unknown) =>
       timeout.signal.aborted ? run('import', bytes, false) : Promise.reject(error),
@@ -87,6 +89,7 @@ export async function openWorkbook(
     grid,
     saver,
     omitted,
+    fixed,
     accept(version) {
       saver.accept(version);
       saved = version;

@@ -152,7 +152,7 @@ export function SheetEditorPane(props: DockPaneProps) {
   );
   return (
     <EditorFrame tab={tab} onSave={handleSave} actions={pickButton}>
-      <OmittedNotice names={workbook?.omitted} isEditor />
+      <OmittedNotice names={workbook?.omitted} fixed={workbook?.fixed} isEditor />
       <div
         ref={setContainer}
         className={styles.grid}

@@ -17,10 +17,13 @@ export interface SheetCopy {
 /** What the sheet editor's worker does. Each call gets a worker of its own. */
 export interface SheetJobs {
   /**
-   * The workbook is JSON, which the page reads faster than it receives objects. `omitted` names what the grid can't show.
-   * With `isComputed`, formulas without a stored result get one.
+   * The workbook is JSON, which the page reads faster than it receives objects. `omitted` names what the grid can't show,
+   * and `fixed` the results that don't follow changes. With `isComputed`, formulas without a stored result get one.
    */
-  import(bytes: Uint8Array, isComputed: boolean): { json: string; drawings: SheetDrawings; omitted: string[] };
+  import(
+    bytes: Uint8Array,
+    isComputed: boolean,
+  ): { json: string; drawings: SheetDrawings; omitted: string[]; fixed: string[] };
   /** Returns the charts and pictures of a saved file. */
   drawings(saved: Uint8Array): SheetDrawings;
   /** `isCurrent` tells whether all results were computed from the present values, so that the next reader can use them. */

@@ -40,7 +40,7 @@ export async function importXlsxToGridSheets(
   bytes: Uint8Array,
   isComputed = true,
   report: (phase: ImportPhase) => void = () => undefined,
-): Promise<{ workbook: LoadedWorkbook; drawings: SheetDrawings; omitted: string[] }> {
+): Promise<{ workbook: LoadedWorkbook; drawings: SheetDrawings; omitted: string[]; fixed: string[] }> {
   await verifyOoxmlArchive(bytes, SPREADSHEET_ARCHIVE_LIMITS);
   const file = new WorkbookPackage(bytes);
   const source = loadWorkbook(file.original);
@@ -81,11 +81,11 @@ export async function importXlsxToGridSheets(
   if (!isComputed) omitted.add('计算超时的公式');
   if (source.worksheets.some(({ conditionalFormats }) => conditionalFormats.length > 0)) omitted.add('条件格式');
   const dataTables = source.worksheets.flatMap((sheet) => sheet.dataTables.map((range) => `${sheet.name}!${range}`));
-  if (dataTables.length > 0) omitted.add(`模拟运算表（${dataTables.join('、')} 中的数字不随修改更新）`);
+  const fixed = dataTables.length > 0 ? [`模拟运算表（${dataTables.join('、')}）中的数字`] : [];
   const uncertain = new Set(
     formulasOf(source.worksheets).flatMap(({ formula }) => UNCERTAIN.exec(formula!)?.[1]!.toUpperCase() ?? []),
   );
-  if (uncertain.size > 0) omitted.add(`函数 ${[...uncertain].join('、')}（用它们计算的数字不随修改更新）`);
+  if (uncertain.size > 0) fixed.push(`用函数 ${[...uncertain].join('、')} 计算的数字`);
   const shown = [sheets[source.activeTab], ...sheets].find((sheet) => sheet && !sheet.hidden) ?? sheets[0]!;
   return {
     workbook: {
@@ -111,6 +111,7 @@ export async function importXlsxToGridSheets(
     },
     drawings: drawingsOf(artifacts),
     omitted: [...omitted],
+    fixed,
   };
 }
 
