@@ -30,7 +30,8 @@ function findFormulasOfToday({ worksheets, names, tables }: Workbook): WorkbookC
   for (const cell of found) places.add(cell);
   const order = worksheets.map(({ name }) => name.toLowerCase());
   const named = new Map<string, Area[]>();
-  for (const { name, formula, scope = '' } of names)
+  // Twice, since a name can stand before one that it reads.
+  for (const { name, formula, scope = '' } of [...names, ...names])
     named.set(name.toLowerCase(), readAreas(formula, scope, order, named));
   let others = formulas.flatMap((cell) => {
     const areas = readAreas(toCellReferences(cell.formula!, tables, cell), cell.sheetName, order, named);

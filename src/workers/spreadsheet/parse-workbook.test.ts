@@ -288,6 +288,7 @@ test("results for today are named if they are another day's", async () => {
 test.each([
   ["46387-'封 面'!$B$1", true],
   ['46387-今天', true],
+  ['截止-1', true],
   ["46387-'封 面'!B10", false],
   ["'封 面'!A1&\"'封 面'!B1\"", false],
   // They read the date through other cells.
@@ -303,7 +304,8 @@ test.each([
   ["SUM(OFFSET('封 面'!A1,0,0,1,2))", true],
   ['SUM(OFFSET(三月!A1,0,0,1,2))', false],
 ])('%s is a result for today: %s', async (formula, isForToday) => {
-  const head = `<definedNames><definedName name="今天">'封 面'!$B$1</definedName></definedNames>`;
+  const head = `<definedNames><definedName name="截止">今天+7</definedName><definedName name="今天">'封 面'!$B$1</definedName>
+    </definedNames>`;
   const cell = (text: string) => `<c><f>${text}</f><v>46000</v></c>`;
   const cover = { name: '封 面', rows: [['日期', cell('TODAY()'), cell('D1+1'), cell('SUM($B$1:B1)'), cell('F1'), 1]] };
   const others = [cover, { name: '二月' }, { name: '三月' }];
