@@ -53,12 +53,12 @@ test('a missing agent is reported, and the repair starts it once it is back', as
   const repair = banner.getByRole('button', { name: '一键修复' });
   await repair.click();
   await page.getByText('修复未成功：PelvoDevu 本地运行时未安装，请重新安装 PelvoDevu').waitFor();
-  const button = (await repair.elementHandle())!;
+  await repair.waitFor();
   await rename(`${program}.gone`, program);
-  // Found before, since the button is gone as soon as something else has started the agent.
-  await button.dispatchEvent('click');
-  // An agent that something else has started is connected by the next check, after 30 seconds.
-  await banner.waitFor({ state: 'hidden', timeout: 60_000 });
+  // What the button does, which is gone as soon as something else has started the agent.
+  await page.evaluate(() => zarn.setup.repair());
+  // Less than the 30 seconds until the next check, which would start the agent too.
+  await banner.waitFor({ state: 'hidden', timeout: 20_000 });
   await page.getByTestId('skill-card').first().waitFor();
 });
 

@@ -6,9 +6,8 @@ declare const zarn: ZarnApi;
 /** Fills in the login page and clicks the sign-in button. */
 export async function askToSignIn(page: Page): Promise<void> {
   await page.getByText('现网').click();
-  const agreement = page.getByRole('checkbox');
-  // A click may miss it while the window still gets its size.
-  while (!(await agreement.isChecked())) await agreement.press('Space');
+  // Without "force", a click that misses it because the window still gets its size is repeated.
+  await page.getByRole('checkbox').check();
   await page.getByRole('button', { name: '登录 Quendra 账号' }).click();
 }
 
