@@ -182,6 +182,16 @@ async function taskWithFile(name: string, content: string, environment: '本地'
   return { sent, copy: (await sent.locator('[title]').first().getAttribute('title'))! };
 }
 
+async function changeAndSaveBack(copy: string, content: string): Promise<void> {
+  // A new tab starts watching its file only after a moment.
+  const isOffered = async () => {
+    await writeFile(copy, content);
+    return button('保存回云空间').isVisible();
+  };
+  await expect.poll(isOffered, { interval: 1000 }).toBe(true);
+  await button('保存回云空间').click();
+}
+
 test.each(['本地', '云端'] as const)('a task gets what is changed in its drive file later: %s', async (environment) => {
   const name = `预算${environment}.md`;
   const { sent, copy } = await taskWithFile(name, '总额 100', environment);
@@ -199,17 +209,28 @@ test.each(['本地', '云端'] as const)('a task gets what is changed in its dri
   // What is changed in the task can be saved to where it came from.
   await sent.click();
   await page.getByTestId('file-preview').getByText('总额 3000').filter({ visible: true }).waitFor();
-  // A new tab starts watching its file only after a moment.
-  const isOffered = async () => {
-    await writeFile(copy, '总额 4000');
-    return button('保存回云空间').isVisible();
-  };
-  await expect.poll(isOffered, { interval: 1000 }).toBe(true);
-  await button('保存回云空间').click();
+  await changeAndSaveBack(copy, '总额 4000');
   const stored = () => readFile(storedDrive().contentFile(storedDrive().find(name)!.id), 'utf8');
   await expect.poll(stored).toBe('总额 4000');
   await button('保存回云空间').waitFor({ state: 'detached' });
 });
+
+test.runIf(process.platform === 'linux')(
+  'what another program saves in a copy that was renewed under it replaces no version unasked',
+  async () => {
+    const { sent, copy } = await taskWithFile('餐费.md', '午餐 20', '本地');
+    await sent.click();
+    await button('用其他应用打开').click();
+    await expect.poll(() => readFile(opened(), 'utf8')).toBe('午餐 20');
+    await saveElsewhere('餐费.md', '午餐 25');
+    await button('重新加载').click();
+    await page.getByTestId('file-preview').getByText('午餐 25').filter({ visible: true }).waitFor();
+    await changeAndSaveBack(copy, '午餐 20，晚餐 30');
+    await page.getByRole('dialog', { name: '云空间里的文件已被修改' }).getByRole('button', { name: '另存为' }).click();
+    await page.getByText('已保存回云空间：「餐费 (1).md」').waitFor();
+    expect(await readFile(storedDrive().contentFile(storedDrive().find('餐费.md')!.id), 'utf8')).toBe('午餐 25');
+  },
+);
 
 test.each(['本地', '云端'] as const)(
   'a drive file is renewed for a user who stays in the composer: %s',

@@ -158,6 +158,7 @@ export async function createFeatures(deps: FeaturesDeps) {
     frameworks: () => frameworks.service,
     provided: runtime.provided,
     onWorkspacesChanged: () => mirror.refreshRelayWorkspaces(),
+    onPassedOn: (path) => drive.notePassedOn(path),
     upload,
   });
 

@@ -32,6 +32,8 @@ export interface Drive extends Feature {
   handlers: { cloudFiles: AreaHandlers<'cloudFiles'> };
   /** Tells the agent's skills where the drive server listens. */
   agentEnvironment(): Record<string, string>;
+  /** Call it when another program gets a file or folder. */
+  notePassedOn(path: string): void;
 }
 
 /** The cloud drive, for the window and for the agent's skills. Its client loads on first use. */
@@ -77,6 +79,12 @@ export async function createDrive(deps: DriveDeps): Promise<Drive> {
   return {
     userAreas: [userArea],
     agentEnvironment: () => ({ ZARN_DRIVE_API_BASE: server.origin ?? '', ZARN_DRIVE_PIPE: pipePath }),
+    notePassedOn(path) {
+      if (ownCopies([path]).length === 0) return;
+      service()
+        .then((files) => files.notePassedOn(path))
+        .catch(() => undefined);
+    },
     handlers: {
       cloudFiles: {
         list: async (folderId, cursor, options) => (await service()).list(folderId, cursor, options),

@@ -203,6 +203,33 @@ test('a copy that was sent with a message follows its file, unless it was change
   expect([await renewing, await textAt(sent)]).toEqual([false, '助手刚填写的']);
 });
 
+test('only a version that another program may have missed leads to a question', async () => {
+  const { service, stored } = await setUp();
+  const { id } = stored.addFile('排班.txt', '周一');
+  const sent = await service.download({ id, name: '排班.txt', use: 'attach' });
+  if (!sent.ok) return expect.unreachable();
+  const { path } = sent;
+  const renew = async (text: string) => {
+    replace(stored, id, text);
+    expect(await service.renewAttached([path])).toMatchObject({ isRenewed: true });
+  };
+  async function save(text: string, overwrite: 'changed' | 'unchanged' = 'unchanged') {
+    await writeFile(path, text);
+    return (await service.upload({ path, name: '排班.txt', parentId: 'root', overwrite })).ok;
+  }
+  await renew('周二');
+  expect(await save('没有交给别的程序')).toBe(true);
+  service.notePassedOn(path);
+  expect(await save('没有别人的修改')).toBe(true);
+  await renew('周三');
+  await renew('周四');
+  expect(await save('可能没有周三的修改')).toBe(false);
+  expect([await save('覆盖', 'changed'), await save('再改')]).toEqual([true, true]);
+  await renew('周五');
+  service.notePassedOn(path);
+  expect(await save('重新打开之后的修改')).toBe(true);
+});
+
 test('whoever passes on a copy hears if the drive may have a newer version', async () => {
   const { service, stored } = await setUp();
   const entry = stored.addFile('运价.txt', '10');

@@ -17,7 +17,10 @@ import { UserFiles, type UserFilesDeps, createLocalFsHandlers } from './handlers
 import { WorkspaceTools } from './workspace-tools.ts';
 import { createWorkspaceHandlers } from './workspaces/handlers.ts';
 
-export interface FilesDeps extends Pick<UserFilesDeps, 'prefs' | 'log' | 'safety' | 'office' | 'turns' | 'upload'> {
+export interface FilesDeps extends Pick<
+  UserFilesDeps,
+  'prefs' | 'log' | 'safety' | 'office' | 'turns' | 'onPassedOn' | 'upload'
+> {
   dataDir: string;
   resourcesDir: string;
   isSafeMode: boolean;

@@ -39,6 +39,8 @@ export interface UserFilesDeps {
   frameworks(): Pick<FrameworkService, 'cloudFiles' | 'readConversationListing' | 'readStoredMessages' | 'topics'>;
   artifacts: Pick<ConversationArtifactService, 'list' | 'findMoved'>;
   resolveConversationProjectDir(conversationId: string): Promise<string | undefined>;
+  /** Called when another program gets a file or folder. */
+  onPassedOn(path: string): void;
   upload(path: string): Promise<CloudUploadResult>;
   shell: { localPathOf(file: HeldFile): Promise<string>; readClipboardImage(): Promise<Buffer | undefined> };
 }
@@ -105,7 +107,7 @@ export class UserFiles implements UserArea {
   }
 
   createHandlers(): AreaHandlers<'files'> {
-    const { platform, prefs, log, shell, share, artifacts } = this.#deps;
+    const { platform, prefs, log, shell, share, artifacts, onPassedOn } = this.#deps;
     const cloudFiles = () => this.#deps.frameworks().cloudFiles;
     const { readPreview, readEditorFile, writeEditorFile, isOutside } = new OpenFiles({
       ...this.#deps,
@@ -132,8 +134,14 @@ export class UserFiles implements UserArea {
         this.#admissions.admitPaths(picked);
         return picked.map((path) => ({ name: basename(path), path }));
       },
-      openPath: (path) => openLocalPath(platform, path),
-      showInFolder: async (path) => platform.showInFolder(await requireLocalFile(platform, path)),
+      async openPath(path) {
+        onPassedOn(path);
+        await openLocalPath(platform, path);
+      },
+      async showInFolder(path) {
+        onPassedOn(path);
+        await platform.showInFolder(await requireLocalFile(platform, path));
+      },
       async stat(path) {
         const modifiedAt = await modificationTime(path);
         return modifiedAt === undefined ? { ok: false } : { ok: true, modifiedAt };

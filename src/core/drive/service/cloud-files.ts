@@ -93,7 +93,7 @@ export function createCloudFilesService(options: CloudFilesServiceOptions) {
     const name = textOf(input.name);
     // A name that points at a file to replace is kept: cleaned, it would point at another file.
     const fileName = name && input.overwrite && input.parentId ? name : cleanFileName(name ?? basename(filePath));
-    const copy = await copies.at(filePath).catch(() => undefined);
+    const copy = await copies.toUpload(filePath).catch(() => undefined);
     let place: DrivePlace = { parentId: input.parentId, fileName };
     if (typeof input.overwrite === 'string' && copy) place = await findOriginal(provider, copy, place);
     const emit = createProgressEmitter(options, 'upload', textOf(input.transferId), place.fileName);
@@ -163,6 +163,7 @@ export function createCloudFilesService(options: CloudFilesServiceOptions) {
         mayBeOld: results.some(({ mayBeOld }) => mayBeOld),
       };
     },
+    notePassedOn: (path: string) => copies.notePassedOn(path),
     hasLocalChanges: async (path: string) => (await copies.at(path))?.isChanged ?? false,
     async takeOrphans(): Promise<string[]> {
       return copies.takeOrphans(async (id) => {
