@@ -641,10 +641,6 @@ test("a file of a cloud task stays the user's own, and a new version is offered 
   await press('Enter');
   const receipt = () => page.getByTestId('chat-answer').last().getByText(`已收到附件：${name}`);
   await receipt().waitFor();
-  // Closed before that, the application would take the message for unsent.
-  const users = join(computer.dataDir, 'pelvoDevuDebug/users');
-  const unsent = async () => readFile(join(users, (await readdir(users))[0]!, 'unsent-texts.json'), 'utf8');
-  await expect.poll(unsent).not.toContain('sending:');
 
   await restartApp();
   await page.getByRole('link', { name: '算一算' }).click();

@@ -412,6 +412,7 @@ describe('stopping', () => {
     core.onSend = () => new Promise((_resolve, reject) => (cancel = () => reject(new Error('任务已取消'))));
     core.onAbort = () => cancel();
     const sending = state().sendMessage('第二句');
+    await vi.waitUntil(() => core.turns.length === 2);
     await state().abortConversation();
     expect(await sending).toBe(false);
     expect(shownTurns(state().messages[id], state().runs[id])).toEqual(before);

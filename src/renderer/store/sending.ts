@@ -62,7 +62,7 @@ type SentTurn = Pick<ChatMessage, 'id' | 'syncInteractionId'>;
 
 export function createSendingSlice(context: StoreContext): SendingSlice {
   const { zarn, get, set, runs, bindings, bindConversation, heldEvents, showToast, warn } = context;
-  const { user, timing, findConversation, changeMessages } = context;
+  const { user, timing, findConversation, changeMessages, unsentTexts } = context;
   const sendEpochs = new Map<string, number>();
   const epochEnds = new Map<string, () => void>();
   const uiSendRuns = user.own(() => new Set<string>());
@@ -82,6 +82,10 @@ export function createSendingSlice(context: StoreContext): SendingSlice {
     try {
       const withWeb = appendWebElementContext(buildAgentInput(text, sendContext), sendContext.webElements);
       const input = appendDockElementContext(withWeb, sendContext.dockElements);
+      // The core drops the question once the agent has it. A later save would bring it back, or leave it in the draft,
+      // which the composer empties right after this call.
+      await undefined;
+      unsentTexts.flush();
       const answer = await zarn.chat
         .send(conversationId, input, sendOptions(conversationId, sendContext))
         .catch((error: unknown) => findSentTurn(conversationId, error));

@@ -86,6 +86,18 @@ it('queues a question that the agent did not have when the application ended, bu
   expect(await queueOf()).toEqual(['还没收到', '下一件']);
 });
 
+it('does not offer a question again if the window closes as soon as the agent has it', async () => {
+  const { core, state, id } = await openTask();
+  state().addComposerPrompt(id, '写总结');
+  await vi.advanceTimersByTimeAsync(1000);
+  // As the composer does it.
+  state().enqueueQueuedSend({ id: 'queue-1', conversationId: id, createdAt: 1, text: '写总结' });
+  state().clearComposerAfterSend(id);
+  await vi.advanceTimersByTimeAsync(0);
+  expect(core.lastTurn(id).state).toBe('working');
+  expect(core.unsentTexts).toEqual({});
+});
+
 it('puts an answer that was begun into the draft of its task if the question has ended with the application', async () => {
   const { core, storage, state, id } = await openTask();
   const prompt = { id: 'q', conversationId: id, status: 'pending' as const, questions: [], createdAtMs: 5 };

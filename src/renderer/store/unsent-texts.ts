@@ -140,7 +140,7 @@ export class UnsentTextsKeeper {
     this.#kept = deps.user.own(() => new Map<string, unknown>());
     this.#timer = deps.user.own((): SaveTimers => ({ maySave: false }));
     // The page may be unloaded before the next save is due.
-    globalThis.window?.addEventListener('pagehide', () => this.#timer().id && this.#save());
+    globalThis.window?.addEventListener('pagehide', () => this.flush());
   }
 
   /** Resolves to undefined if another program holds the file. Nothing is saved before `startSaving`. */
@@ -167,6 +167,11 @@ export class UnsentTextsKeeper {
     const { signal } = this.#deps.user;
     const timer = this.#timer();
     if (timer.maySave) timer.id ??= setTimeout(() => !signal.aborted && this.#save(), SAVE_DELAY_MS);
+  }
+
+  /** Saves without the delay what is still to be saved. */
+  flush(): void {
+    if (this.#timer().id) this.#save();
   }
 
   #save(): void {

@@ -17,6 +17,7 @@ import { restoreVisibleUserBlocks } from '#shared/chat/user-context';
 import { CONNECTOR_CATALOG } from '#shared/connectors/catalog';
 import type { CronTask, TaskNotice } from '#shared/cron/cron';
 import type { DriveRenewal } from '#shared/drive/files';
+import { sendingEntryName } from '#shared/files/unsent-texts';
 import type { Workspace } from '#shared/files/workspace';
 import { errorCode, errorMessage, ZarnError } from '#shared/lib/errors';
 import type { ExpertRecord, TeamSnapshot } from '#shared/skills/experts';
@@ -164,6 +165,7 @@ export class ScriptedCore {
           throw error;
         }
         turn.state = 'working';
+        delete this.unsentTexts[sendingEntryName(conversationId)];
         return { id: turn.runId, conversationId, role: 'assistant', blocks: [], createdAt: Date.now() };
       },
       listOpenTurns: () =>
