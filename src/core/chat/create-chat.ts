@@ -56,7 +56,7 @@ export function createChat(deps: ChatDeps) {
   const search = createSearch(deps);
 
   const feature = {
-    handlers: withPhoneTurns(deps.phoneTurns, {
+    handlers: withPhoneTurns(deps.phoneTurns, deps.noteSent, {
       chat: { ...createChatHandlers(turns), ...search.handlers },
       aux: auxiliary.handlers,
       ...createAgentHandlers(turns),

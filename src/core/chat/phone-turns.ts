@@ -1,5 +1,7 @@
 import type { BridgeHandlers } from '#shared/bridge/contract';
 import type { ApprovalRequest, AskUserAnswer, AskUserPrompt } from '#shared/chat/questions';
+import { answerEntryName } from '#shared/files/unsent-texts';
+import type { SendDeps } from './send.ts';
 
 /** The turns that were started on the phone. They run in the gateway, so no framework knows them. */
 export interface PhoneTurns {
@@ -20,7 +22,11 @@ type TurnHandlers = Pick<BridgeHandlers, 'approvals' | 'askUser'> & {
 };
 
 /** Extends the handlers, so that the window answers and stops the phone's turns like its own. */
-export function withPhoneTurns<H extends TurnHandlers>(phone: () => PhoneTurns, handlers: H): H {
+export function withPhoneTurns<H extends TurnHandlers>(
+  phone: () => PhoneTurns,
+  noteSent: SendDeps['noteSent'],
+  handlers: H,
+): H {
   const { chat, approvals, askUser } = handlers;
   const extended: TurnHandlers = {
     chat: {
@@ -45,6 +51,7 @@ export function withPhoneTurns<H extends TurnHandlers>(phone: () => PhoneTurns, 
       list: async () => [...(await askUser.list()), ...phone().prompts()],
       async resolve(id, answers) {
         if (!(await phone().resolveMobileAskUser(id, answers))) await askUser.resolve(id, answers);
+        noteSent(answerEntryName(id));
       },
     },
   };

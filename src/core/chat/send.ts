@@ -6,6 +6,7 @@ import type { WorkspaceRunLocks, WorkspaceService } from '#core/workspaces';
 import { type Broadcast, IPC } from '#shared/bridge/contract';
 import type { ChatMessage, ChatSendOptions } from '#shared/chat/chat';
 import { type PermissionProfile, isPermissionProfile } from '#shared/chat/permission';
+import { sendingEntryName } from '#shared/files/unsent-texts';
 import { errorCode, errorMessage } from '#shared/lib/errors';
 import type { AuxLlmService } from './auxiliary/aux-llm-service.ts';
 import type { TurnBilling, TurnModeration } from './turn-checks.ts';
@@ -27,8 +28,8 @@ export interface SendDeps {
   notePermission(conversationId: string, shown: PermissionProfile): void;
   /** Resolves once a restart of the local agent is over, or one that the turn needs. */
   readyAgent(turnId: string): Promise<void>;
-  /** Called once the agent has the question, which the window kept until then. */
-  noteSent(conversationId: string): void;
+  /** Called with the name of a text that the window has kept until now, once the agent has it. */
+  noteSent(name: string): void;
   notifications: Pick<TaskNotifications, 'maybeNotifyTaskFailed'>;
   broadcast: Broadcast;
 }
@@ -92,7 +93,7 @@ export function createSend(deps: SendDeps) {
     }
     // The cloud lists a turn only after its first report, so until then a crash would lose the question.
     if (mode === 'cloud') await frameworks.getCloudStore().flush();
-    deps.noteSent(conversationId);
+    deps.noteSent(sendingEntryName(conversationId));
     return message;
   };
 

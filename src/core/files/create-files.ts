@@ -39,8 +39,8 @@ export interface Files extends Feature {
   artifacts: ConversationArtifactService;
   /** The signed-in user's workspaces and download folders. */
   userFolders(): Promise<string[]>;
-  /** Call it once the agent has a question that the window sent. */
-  noteSent(conversationId: string): void;
+  /** Call it with the name of a text that the window has sent, once the agent has it. */
+  noteSent(name: string): void;
   /** Call it after a sign-in, once the agent has started. */
   sweepPastedImages(): Promise<void>;
   /** Must be entered before the agent starts. */
@@ -120,7 +120,7 @@ export function createFiles(deps: FilesDeps): Files {
       ...workspaces.previewExtraRoots(),
       ...files.downloadFolders(),
     ],
-    noteSent: (conversationId) => files.noteSent(conversationId),
+    noteSent: (name) => files.noteSent(name),
     sweepPastedImages: () => files.sweepPastedImages(),
     folderAreas: [workspaces, files, tools],
     handlers: {

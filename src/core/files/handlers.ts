@@ -102,8 +102,8 @@ export class UserFiles implements UserArea {
     });
   }
 
-  noteSent(conversationId: string): void {
-    this.#unsent?.noteSent(conversationId);
+  noteSent(name: string): void {
+    this.#unsent?.noteSent(name);
   }
 
   createHandlers(): AreaHandlers<'files'> {

@@ -1,6 +1,5 @@
 import { join } from 'node:path';
 import { type Log, StateFile, editRecords, recordsFormat } from '#core/base';
-import { sendingEntryName } from '#shared/files/unsent-texts';
 
 const FORMAT = recordsFormat<unknown>({ parse: (value) => value ?? undefined });
 
@@ -35,9 +34,9 @@ export class UnsentTexts {
     );
   }
 
-  /** Call it once the agent has the question. The window that sent it may have closed. */
-  noteSent(conversationId: string): void {
-    this.#note({ [sendingEntryName(conversationId)]: null });
+  /** Call it once the agent has the text of this name. The window that sent it may have closed. */
+  noteSent(name: string): void {
+    this.#note({ [name]: null });
   }
 
   /** Whether any of them contains the text. Rejects if the file can't be read. */

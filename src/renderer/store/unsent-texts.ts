@@ -1,6 +1,6 @@
 import type { ZarnApi } from '#shared/bridge/contract';
 import { isDockElementContextPayload, isWebElementContextPayload } from '#shared/chat/elements';
-import { sendingEntryName } from '#shared/files/unsent-texts';
+import { answerEntryName, sendingEntryName } from '#shared/files/unsent-texts';
 import { errorMessage } from '#shared/lib/errors';
 import { isAnswerProgress } from '../chat-model/answer-draft.ts';
 import { type ComposerDraft, joinDrafts, type PlacedChip } from '../chat-model/composer-draft.ts';
@@ -30,7 +30,7 @@ const PREFIXES = {
   composerDrafts: 'draft:',
   queuedSends: 'queue:',
   sendingEntries: sendingEntryName(''),
-  answersInProgress: 'answer:',
+  answersInProgress: answerEntryName(''),
 } as const;
 
 /** The names under which the core keeps them. */
