@@ -8,6 +8,7 @@ import {
   MAX_CHART_POINTS,
   type SeriesReferences,
   hydrateChartSeries,
+  readName,
   refreshSeries,
   withoutHiddenPoints,
 } from './series.ts';
@@ -65,6 +66,8 @@ const DECORATIONS = ['dLbls', 'dPt', 'trendline', 'errBars', 'effectLst', 'extLs
 export function parseChart(xml: string, palette: ThemePalette, workbook?: Workbook): Chart {
   const chart: Chart = { type: 'line', legendPosition: 'right', colors: chartAccentColors(palette), series: [] };
   const parsed: ParsedSeries[] = [];
+  /** The cells that titles are linked to. */
+  const titleCells = new Map<'title' | `${'categoryAxis' | 'valueAxis' | 'secondAxis'}Title`, string>();
   let plot: ParsedPlot | undefined;
   const openSeries = (parents: readonly string[]) =>
     parents.includes('ser') && !DECORATIONS.some((name) => parents.includes(name)) ? parsed.at(-1) : undefined;
@@ -139,7 +142,7 @@ export function parseChart(xml: string, palette: ThemePalette, workbook?: Workbo
     },
     close(name, content, parents) {
       const text = content.trim();
-      const isTitle = name !== 'f' && parents.includes('title');
+      const isTitle = parents.includes('title');
       if (parents.includes('ser') && parents.includes('dLbls')) parsed.at(-1)!.labels.close(name, content, parents);
       if (name === 'formatCode' && (parents.includes('val') || parents.includes('yVal')) && text !== 'General') {
         parsed.at(-1)!.series.format = text;
@@ -149,8 +152,9 @@ export function parseChart(xml: string, palette: ThemePalette, workbook?: Workbo
       if (isTitle) {
         const axis = axisOf(parents);
         const key = axis ? (`${axis}Title` as const) : 'title';
+        if (name === 'f') titleCells.set(key, text);
         // A title in several formats has a blank at the end of a piece.
-        chart[key] = ((chart[key] ?? '') + content).trimStart() || undefined;
+        else chart[key] = ((chart[key] ?? '') + content).trimStart() || undefined;
         return;
       }
       const current = openSeries(parents);
@@ -168,6 +172,9 @@ export function parseChart(xml: string, palette: ThemePalette, workbook?: Workbo
   if (workbook?.needsCalculation) {
     for (const { plot: kind, series, references, categoryFormat } of parsed)
       refreshSeries(series, references, workbook, kind?.type === 'scatter' || !!categoryFormat);
+  }
+  for (const [key, cells] of titleCells) {
+    if (workbook && (workbook.needsCalculation || !chart[key])) chart[key] = readName(cells, workbook) ?? chart[key];
   }
   if (plot) Object.assign(chart, kindOf(plot));
   describeSeries(chart, parsed, secondAxis);

@@ -144,6 +144,17 @@ test('a chart follows its cells if a script has changed them, or is named as mis
   expect(await chartsOf(`${names}<calcPr fullCalcOnLoad="1"/>`)).toMatchObject([fresh, fresh]);
 });
 
+test.each([
+  ['without a copy', '', '', '新'],
+  ['with an old copy', '<c:v>旧</c:v>', '<calcPr fullCalcOnLoad="1"/>', '新'],
+  ['with a copy of another file', '<c:v>外部</c:v>', '<calcPr fullCalcOnLoad="1"/>', '外部', '[1]S1!A1'],
+])('a title that is linked to a cell %s has its text', async (_, copy, head, expected, cell = 'S1!$A$1') => {
+  const title = `<c:title><c:tx><c:strRef><c:f>${cell}</c:f>${copy}</c:strRef></c:tx></c:title>`;
+  const charts = [`<c:chart>${title}<c:plotArea><c:barChart/><c:valAx>${title}</c:valAx></c:plotArea></c:chart>`];
+  const parsed = await parseWorkbookCharts(xlsxOf([{ rows: [['新']], charts }], { head }).buffer);
+  expect(parsed.get('S1')).toMatchObject([{ title: expected, valueAxisTitle: expected }]);
+});
+
 test('numbers have the format of their cells, and axes their own', async () => {
   const axis = (format: string, isLinked: number) =>
     `<c:valAx><c:numFmt formatCode="${format}" sourceLinked="${isLinked}"/></c:valAx>`;

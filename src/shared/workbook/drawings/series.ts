@@ -39,6 +39,10 @@ export function refreshSeries(
   series.categories = texts.map((value) => value?.toString());
 }
 
+/** Returns the text of the cells that a name or title is linked to. */
+export const readName = (reference: string | undefined, workbook: Workbook): string | undefined =>
+  readRange(findRange(reference, workbook), workbook, chartCellValue).join('') || undefined;
+
 /** Fills from the cells whatever the chart has not cached. Blank cells leave holes, so the points stay aligned. */
 export function hydrateChartSeries(
   series: ChartSeries,
@@ -46,8 +50,7 @@ export function hydrateChartSeries(
   workbook: Workbook,
   isScatter = false,
 ): ChartSeries {
-  const read = (reference: string | undefined, valueOf: typeof chartCellValue = cellValue) =>
-    readRange(findRange(reference, workbook), workbook, valueOf);
+  const read = (reference: string | undefined) => readRange(findRange(reference, workbook), workbook, cellValue);
   const toNumber = (value: PointValue) =>
     String(value).trim() && Number.isFinite(Number(value)) ? Number(value) : undefined;
   // Some programs cache dates as plain numbers. A scatter chart needs them as such.
@@ -56,7 +59,7 @@ export function hydrateChartSeries(
   const keepsCache = series.categories.length > 0 && typeof cells[0] !== 'string';
   return {
     ...series,
-    name: series.name ?? (read(references.name, chartCellValue).join('') || undefined),
+    name: series.name ?? readName(references.name, workbook),
     categories: keepsCache
       ? series.categories
       : (isScatter ? read(references.categories) : cells).map((value) => value?.toString()),
