@@ -1722,6 +1722,19 @@ test('inserting a row asks what may be lost, and the export keeps formulas and c
   expect((await parseWorkbookCharts((await onDisk('结构.xlsx')).buffer)).get('汇总')).toHaveLength(1);
 });
 
+test('the notice no longer names conditional formats as part of the file once a save has dropped them', async () => {
+  const rule =
+    '<conditionalFormatting sqref="A1"><cfRule type="expression"><formula>A1</formula></cfRule></conditionalFormatting>';
+  await open('条件.xlsx', xlsxOf([{ rows: [[1]], tail: rule }]));
+  const notice = editor.pane.getByText('编辑器未显示条件格式，它们仍在文件中');
+  await editor.type('A1', '2');
+  await save();
+  await notice.waitFor();
+  await insertRow(30);
+  await saveAnyway();
+  await notice.waitFor({ state: 'detached' });
+});
+
 test('a pasted list that is longer than the grid, a hidden row and a wider column are saved without a question', async () => {
   await open('长表.xlsx', SALES);
   await editor.select('D1');

@@ -436,6 +436,8 @@ describe('exporting', () => {
     expect(names).toEqual(grid.names);
     expect(listExportLosses(source, source, new Map(), []).losses).toEqual(['批注']);
     expect(listExportLosses(exported, source, new Map(), []).losses).toEqual([]);
+    const unprotected = xlsxOf([{}], { head: '<workbookProtection />' });
+    expect(listExportLosses(unprotected, unprotected, new Map(), []).losses).toEqual([]);
   });
 
   test.each(['History', '很长的名称'.repeat(7), "'引用'", '一/二'])('refuses the sheet name %s', async (name) => {

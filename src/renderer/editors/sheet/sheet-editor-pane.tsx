@@ -32,8 +32,13 @@ export function SheetEditorPane(props: DockPaneProps) {
   } = tab;
   const commentable = props.ctx.commentable !== false;
   const [container, setContainer] = useState<HTMLElement | null>(null);
-  const [opened, setOpened] = useState<{ buffer: ArrayBuffer; workbook?: OpenWorkbook; failure?: string }>();
-  const { workbook, failure } = opened?.buffer === loadedBuffer ? (opened ?? {}) : {};
+  const [opened, setOpened] = useState<{
+    buffer: ArrayBuffer;
+    workbook?: OpenWorkbook;
+    omitted?: string[];
+    failure?: string;
+  }>();
+  const { workbook, omitted, failure } = opened?.buffer === loadedBuffer ? (opened ?? {}) : {};
   const [asked, setAsked] = useState<{ question: SaveQuestion; resolve(agrees: boolean): void }>();
   const [saves] = useState(() => new SerialQueue());
   /** How often rows or columns have moved. */
@@ -107,7 +112,7 @@ export function SheetEditorPane(props: DockPaneProps) {
         if (run.signal.aborted) return;
         // Until then, another reload has to return to the same place.
         void returnToPlace(result.grid, lastPlace.current, waitForPause, run.signal).then(() => ({ grid } = result));
-        setOpened({ buffer: loadedBuffer, workbook: result });
+        setOpened({ buffer: loadedBuffer, workbook: result, omitted: result.omitted });
       },
       (error: unknown) => {
         if (run.signal.aborted) return;
@@ -142,7 +147,14 @@ export function SheetEditorPane(props: DockPaneProps) {
         return version?.bytes;
       };
       const isSaved = await tab.save(produce, { backup: true });
-      if (isSaved && version) accept(version);
+      if (isSaved && version) {
+        accept(version);
+        const { losses = [] } = version;
+        const isKept = (name: string) => !losses.includes(name);
+        setOpened((current) =>
+          current?.workbook === workbook ? { ...current, omitted: current.omitted?.filter(isKept) } : current,
+        );
+      }
       return isSaved;
     });
   }
@@ -152,7 +164,7 @@ export function SheetEditorPane(props: DockPaneProps) {
   );
   return (
     <EditorFrame tab={tab} onSave={handleSave} actions={pickButton}>
-      <OmittedNotice names={workbook?.omitted} fixed={workbook?.fixed} isEditor />
+      <OmittedNotice names={omitted} fixed={workbook?.fixed} isEditor />
       <div
         ref={setContainer}
         className={styles.grid}

@@ -12,6 +12,8 @@ export interface WorkbookVersion {
   records: GridWorkbook;
   /** Tells whether rows or columns were inserted, deleted or moved between two versions. */
   shifts: string;
+  /** What the file before had and an export has dropped, by its Chinese name. */
+  losses?: string[];
 }
 
 export type SaveQuestion = { kind: 'export'; losses: string[] } | { kind: 'without-drawings' };
@@ -72,7 +74,7 @@ export class WorkbookSaver {
     }
     const { losses, filters } = await run('losses', this.#saved.bytes, bytes, sheets, copies);
     if (!(await ask({ kind: 'export', losses }))) return undefined;
-    const version = { records: await showFilteredRows(filters), shifts };
+    const version = { records: await showFilteredRows(filters), shifts, losses };
     const exported = await run('export', version.records, bytes, sheets, copies);
     try {
       return { ...version, bytes: await run('preserve', exported, bytes, sheets, copies, isCurrent()) };

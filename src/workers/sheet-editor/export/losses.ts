@@ -21,7 +21,8 @@ const IN_CONTENT: [RegExp, string][] = [
   [/<(?:\w+:)?dataValidation\b/, '数据验证'],
   [/<hyperlink\b/, '超链接'],
   [/<(?:\w+:)?sparklineGroup\b/, '迷你图'],
-  [/<(?:sheet|workbook)Protection\s/, '保护设置'],
+  // Scripts write the element also without any settings.
+  [/<(?:sheet|workbook)Protection\s+\w/, '保护设置'],
   // Some programs store buttons only in the drawing that also holds the comments.
   [/<(?:oleObject|control)\s|\sObjectType="(?!Note")/, '嵌入对象和控件'],
   [/<picture\s/, '工作表背景'],
