@@ -151,6 +151,22 @@ describe('patching', () => {
     expect((await patch(source, [0, 0, { f: '=A2', v: 7 }]))[SHEET]).toContain('<f>A2</f><v>7</v>');
   });
 
+  test('a result is saved with the prefix that a script has forgotten, also if it was right', async () => {
+    const cells = ['LET(x,B1,x&"IFS(")', 'MAXIFS(B1,B1,">0")'].map(
+      (text) => `<c><f>${escapeText(text)}</f><v>5</v></c>`,
+    );
+    const source = xlsxOf([{ rows: [[cells[0]!, 5, cells[1]!]] }], { head: '<calcPr fullCalcOnLoad="1"/>' });
+    const { sheets, newResults } = await load(source);
+    expect(newResults).toEqual([
+      [0, 0, 0],
+      [0, 0, 2],
+    ]);
+    const [name, , largest] = Object.values(sheets[0]!.cellData[0]!);
+    const parts = await patch(source, [0, 0, { ...name, v: '6IFS(' }], [0, 2, { ...largest, v: 6 }]);
+    expect(parts[SHEET]).toContain('<f>_xlfn.LET(_xlpm.x,B1,_xlpm.x&amp;"IFS(")</f>');
+    expect(parts[SHEET]).toContain('<f>_xlfn.MAXIFS(B1,B1,"&gt;0")</f><v>6</v>');
+  });
+
   test('of too many formulas, those that the engine cannot compute keep their results', async () => {
     const formulas = ['[1]S1!A1*2', 'TAX(A1)', '颜色*1', 'CONVERT(A1,"ha","m2")', 'A1*2', '_xlfn._xlws.SORT(A1)'];
     const many = Array.from({ length: 13 }, () => Array<string>(16_000).fill('=1'));
