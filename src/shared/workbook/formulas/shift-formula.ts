@@ -2,10 +2,12 @@ import { MAX_COLUMNS, MAX_ROWS, columnLabel, decodeCellAddress } from '../addres
 
 /** Texts, quoted sheet names and table columns, whose content only looks like a formula. */
 export const LITERAL = String.raw`"[^"]*"|'[^']*'|\[(?:[^[\]]|\[[^\]]*\])*\]`;
+const CELL = String.raw`\$?[A-Z]{1,3}\$?\d+`;
 const REFERENCE = new RegExp(
-  String.raw`${LITERAL}|(?<![\p{L}\d_.])(\$?[A-Z]{1,3}\$?\d+|\$?[A-Z]{1,3}:\$?[A-Z]{1,3}|\$?\d+:\$?\d+)(?![\p{L}\d_.(!\[])`,
+  String.raw`${LITERAL}|(?<![\p{L}\d_.])(${CELL}(?::${CELL})?|\$?[A-Z]{1,3}:\$?[A-Z]{1,3}|\$?\d+:\$?\d+)(?![\p{L}\d_.(!\[])`,
   'giu',
 );
+const LINES = /\$?(?:[A-Z]+|\d+)/gi;
 
 /** What would be before the first line of a sheet is counted from its last one. */
 const wrap = (line: number, count: number) => ((line + count - 1) % count) + 1;
@@ -18,6 +20,25 @@ export function shiftFormula(formula: string, rows: number, columns: number): st
     return columnLabel(wrap(decodeCellAddress(`${part}1`).column + columns, MAX_COLUMNS));
   };
   return formula.replace(REFERENCE, (token, reference?: string) =>
-    reference ? reference.replace(/\$?(?:[A-Z]+|\d+)/gi, shift) : token,
+    reference ? reference.replace(LINES, shift) : token,
   );
 }
+
+function numberOf(line: string): number {
+  const label = line.replace('$', '');
+  return /\d/.test(label) ? Number(label) : decodeCellAddress(`${label}1`).column;
+}
+
+/** `change` gets the first and last column of each range, and its first and last row. */
+function changeRanges(formula: string, change: (first: string, last: string) => [first: string, last: string]): string {
+  return formula.replace(REFERENCE, (token, reference?: string) => {
+    if (!reference?.includes(':')) return token;
+    const lines = reference.match(LINES)!;
+    const pairs = lines.slice(lines.length / 2).map((last, index) => change(lines[index]!, last));
+    return [0, 1].map((end) => pairs.map((pair) => pair[end]).join('')).join(':');
+  });
+}
+
+/** Turns `B$5:B1` into `B1:B$5`. Copied to other rows, the two mean different cells. */
+export const orderRanges = (formula: string): string =>
+  changeRanges(formula, (first, last) => (numberOf(first) > numberOf(last) ? [last, first] : [first, last]));

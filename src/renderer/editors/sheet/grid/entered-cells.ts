@@ -1,4 +1,5 @@
 import { AFTER_CELL_EDIT, SheetInterceptorService } from '@univerjs/preset-sheets-core';
+import { orderRanges } from '#shared/workbook/formulas/shift-formula';
 import { CELL_TYPE } from '#shared/workbook/grid/records';
 import type { GridParts } from './create-grid.ts';
 import { type Entry, readEntry } from './read-entry.ts';
@@ -25,7 +26,8 @@ export function readEntries({ services, workbook }: GridParts): void {
       // The grid shows no format that only the column or row has.
       const cell = format && !style.n ? formatted(format) : entered;
       const text = cell.p?.body ? cell.p.body.dataStream.replace(/\r\n$/, '') : cell.v;
-      if (cell.f || cell.t === CELL_TYPE.forcedText || typeof text !== 'string') return next(cell);
+      if (cell.f) return next({ ...cell, f: orderRanges(cell.f) });
+      if (cell.t === CELL_TYPE.forcedText || typeof text !== 'string') return next(cell);
       // While the user edits digits that are a text, the grid shows this sign before them.
       const entry = text.startsWith("'")
         ? { v: text.slice(1) }
@@ -40,7 +42,7 @@ export function readEntries({ services, workbook }: GridParts): void {
 /** Enters a text into a cell as if it were typed. */
 export function enterText({ services, workbook }: GridParts, range: Range, text: string): void {
   // The grid reads formulas itself.
-  if (text.startsWith('=') && range.getNumberFormat() !== '@') return void range.setValue(text);
+  if (text.startsWith('=') && range.getNumberFormat() !== '@') return void range.setValue(orderRanges(text));
   const book = workbook.getWorkbook();
   const sheet = book.getSheetBySheetId(range.getSheetId())!;
   const [row, column] = [range.getRow(), range.getColumn()];

@@ -5,6 +5,7 @@ import {
   sequenceNodeType,
 } from '@univerjs/preset-sheets-core';
 import { type ICellData, ObjectMatrix } from '@univerjs/presets';
+import { orderRanges } from '#shared/workbook/formulas/shift-formula';
 import { CELL_TYPE } from '#shared/workbook/grid/records';
 import type { GridParts } from './create-grid.ts';
 import { contentOf } from './entered-cells.ts';
@@ -72,6 +73,7 @@ export function readPastedCells(parts: GridParts): void {
     const format = given ?? (isText || old === '@' ? old : 'General');
     const isNumber = given !== undefined && given !== '@';
     const entry = isNumber ? { v: Number(text) } : readEntry(text, { format, dateSystem: book.getDateSystem() });
+    if (!entry && cell.v.startsWith('=')) cell.v = orderRanges(cell.v);
     // A text can have parts with formats of their own.
     if (!entry || (cell.p && entry.v === cell.v)) return;
     const s = { ...(cell.s as object), n: { pattern: entry.pattern || format || 'General' } };
