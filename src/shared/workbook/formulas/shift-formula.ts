@@ -42,3 +42,16 @@ function changeRanges(formula: string, change: (first: string, last: string) => 
 /** Turns `B$5:B1` into `B1:B$5`. Copied to other rows, the two mean different cells. */
 export const orderRanges = (formula: string): string =>
   changeRanges(formula, (first, last) => (numberOf(first) > numberOf(last) ? [last, first] : [first, last]));
+
+/** When a row is inserted, `A2:A1048576` would become `A3:A1048577`, which other programs can't read. */
+export const endWithSheet = (formula: string): string =>
+  changeRanges(formula, (first, last) => {
+    const isRow = /\d/.test(last);
+    const count = isRow ? MAX_ROWS : MAX_COLUMNS;
+    const excess = numberOf(last) - count;
+    if (excess <= 0) return [first, last];
+    const moveTo = (line: string, target: number) =>
+      line.replace(/[^$]+/, isRow ? String(target) : columnLabel(target));
+    // A range that had all rows still has them.
+    return [numberOf(first) <= excess + 1 ? moveTo(first, 1) : first, moveTo(last, count)];
+  });

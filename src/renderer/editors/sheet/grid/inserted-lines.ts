@@ -9,6 +9,7 @@ import {
   UpdateFormulaController,
 } from '@univerjs/preset-sheets-core';
 import type { ICellData, IMutationInfo, Nullable } from '@univerjs/presets';
+import { endWithSheet } from '#shared/workbook/formulas/shift-formula';
 import { growLists, growTables, listsOfTotal } from '#shared/workbook/grid/growing-ranges';
 import type { GridRange } from '#shared/workbook/grid/records';
 import type { Table } from '#shared/workbook/grid/table-references';
@@ -95,7 +96,8 @@ export function countInsertedLines(parts: GridParts, readTables: () => Table[]):
   const updater = services.get(UpdateFormulaController) as unknown as FormulaUpdater;
   const move = updater._getMovedFormula.bind(updater);
   updater._getMovedFormula = (item, row, column, context, ...more) => {
-    const moved = move(item, row, column, context, ...more);
+    const formulaAfter = move(item, row, column, context, ...more);
+    const moved = formulaAfter && endWithSheet(formulaAfter);
     if (!grow || !item) return moved;
     // A cell that was filled from another one has the formula of that one, and its distance from it.
     const { f, x = 0, y = 0 } = item;

@@ -7,6 +7,7 @@ import {
 } from '@univerjs/preset-sheets-core';
 import { type IWorkbookData, LocaleType, RANGE_TYPE, Univer, UniverInstanceType } from '@univerjs/presets';
 import { afterAll, expect, test } from 'vitest';
+import { repairEngine } from '#shared/workbook/calculation/repair-engine';
 import { keepRelativeNames } from './relative-names.ts';
 
 const univer = new Univer({ locale: LocaleType.ZH_CN });
@@ -18,6 +19,7 @@ univer.createUnit<IWorkbookData, never>(UniverInstanceType.UNIVER_SHEET, {
 });
 // oxlint-disable-next-line no-underscore-dangle -- This is how the library hands out its services.
 const services = univer.__getInjector();
+repairEngine(services);
 keepRelativeNames(services);
 afterAll(() => univer.dispose());
 
@@ -32,9 +34,15 @@ test.each([
   // A running total from row 2 on, whose formulas begin there.
   ['SUM(S1!$B$2:$B1)', 'SUM(S1!$B$3:$B1)', 'insert-row', ROW_1],
   ['SUM(S1!$B$2:$B1)', 'SUM(S1!$A$2:$A1)', 'remove-col', COLUMN_A],
-  ['S1!$A1 * 1.13', 'S1!$A1* 1.13', 'remove-row', ROW_1],
+  ['S1!$A1 * 1.13', 'S1!$A1 * 1.13', 'remove-row', ROW_1],
   ['S1!XFD1+S1!A$1', 'S1!XFD1+#REF!', 'remove-row', ROW_1],
   ['S1!$A1+S1!$A$1', 'S1!$A1+S1!$A$8', 'move-range', A1],
+  ['-S1!$A$1&"a ""b"""', '-#REF!&"a ""b"""', 'remove-row', ROW_1],
+  ['(S1!$A$1:$A$2,S1!$C$1)', '(S1!$A$2:$A$3,S1!$C$2)', 'insert-row', ROW_1],
+  ['S1!$A$1:$B$2 S1!$B:$B', 'S1!$B$1:$C$2 S1!$C:$C', 'insert-col', COLUMN_A],
+  ['S1!$1:$1048576', 'S1!$1:$1048576', 'insert-row', ROW_1],
+  ['S1!$A:$XFD', 'S1!$A:$XFD', 'insert-col', COLUMN_A],
+  ['S1!$A$2:$A$1048576', 'S1!$A$3:$A$1048576', 'insert-row', ROW_1],
 ])('%s becomes %s after %s', (formulaOrRefString, expected, command, range) => {
   const name = { id: 'n', name: '名称', formulaOrRefString };
   services.get(IDefinedNamesService).registerDefinedNames('book', { n: name });

@@ -5,6 +5,7 @@ import {
   sequenceNodeType,
 } from '@univerjs/preset-sheets-core';
 import type { Injector } from '@univerjs/presets';
+import { endWithSheet } from '#shared/workbook/formulas/shift-formula';
 
 interface NameUpdater {
   _lexerTreeBuilder: { sequenceNodesBuilder(formula: string): (string | ISequenceNode)[] | undefined };
@@ -42,7 +43,10 @@ function moveFixedPart(reference: string, moved: string): string {
   return `${sheet}${column}${row}${last.join('') && ':'}${last.join('')}`;
 }
 
-const tokenOf = (node: string | ISequenceNode) => (typeof node === 'string' ? node : node.token);
+type Reference = ISequenceNode & { nodeType: sequenceNodeType.REFERENCE };
+const isReference = (node: string | ISequenceNode): node is Reference =>
+  typeof node !== 'string' && node.nodeType === sequenceNodeType.REFERENCE;
+const SEPARATOR = '\0';
 
 /**
  * A name such as 单价 (`S1!$A1`) means column A of whichever row it is used in. When cells are inserted, moved or deleted,
@@ -50,23 +54,26 @@ const tokenOf = (node: string | ISequenceNode) => (typeof node === 'string' ? no
  */
 export function keepRelativeNames(services: Injector): void {
   const lexer = services.get(LexerTreeBuilder);
-  const read = (formula: string, change: (reference: string, index: number) => string) =>
-    lexer.sequenceNodesBuilder(formula)?.map((node, index) => {
-      if (typeof node === 'string' || node.nodeType !== sequenceNodeType.REFERENCE) return node;
-      return { ...node, token: change(node.token, index) };
-    });
   /* oxlint-disable no-underscore-dangle -- The library has no other place to change this. */
   const updater = services.get(UpdateDefinedNameController) as unknown as NameUpdater;
-  updater._lexerTreeBuilder = { sequenceNodesBuilder: (formula) => read(formula, fixedPart) };
+  // The library gets only the references of a name, so that it can't change the rest.
+  updater._lexerTreeBuilder = {
+    sequenceNodesBuilder: (formula) =>
+      lexer
+        .sequenceNodesBuilder(formula)
+        ?.filter(isReference)
+        .flatMap((node) => [{ ...node, token: fixedPart(node.token) }, SEPARATOR]),
+  };
   const update = updater._getUpdateDefinedNameMutations.bind(updater);
   updater._getUpdateDefinedNameMutations = (...command) => {
     const { redos, undos } = update(...command);
     for (const [index, { params }] of redos.entries()) {
-      const moved = lexer.sequenceNodesBuilder(params.formulaOrRefString)?.map(tokenOf) ?? [];
-      const nodes = read(undos[index]!.params.formulaOrRefString, (token, place) =>
-        moveFixedPart(token, moved[place]!),
-      );
-      params.formulaOrRefString = nodes!.map(tokenOf).join('');
+      const moved = params.formulaOrRefString.split(SEPARATOR);
+      const tokens = lexer.sequenceNodesBuilder(undos[index]!.params.formulaOrRefString)!.map((node) => {
+        if (typeof node === 'string') return node;
+        return isReference(node) ? moveFixedPart(node.token, moved.shift()!) : node.token;
+      });
+      params.formulaOrRefString = endWithSheet(tokens.join(''));
     }
     return { redos, undos };
   };
