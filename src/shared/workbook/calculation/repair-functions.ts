@@ -37,6 +37,9 @@ function countOpenBrackets(formula: string): number {
 /** A reference to the same cells of several sheets, which stays as it is when cells move on one of them. */
 const SHEET_RANGE = /^(?:'(?:[^']|'')*:(?:[^']|'')*'|[^'!:]*:[^'!:]*)!/;
 
+/** The grid takes the end of `Sheet1!A1:Sheet1!A3` for a cell in column SHEETA. */
+const SHEET_AT_BOTH_ENDS = /^(\s*)((?:'(?:[^']|'')*'|[^'!:]*)!)([^!:]*:)\2/i;
+
 const OPERATOR = /^\s*[-+*/^&=<>]+\s*$/;
 /** Up to the next name, number, text or list. */
 const UNREADABLE = /^.[^\p{L}\d_$"'{[#.]*/su;
@@ -83,6 +86,10 @@ function readWholeFormulas(lexer: LexerTreeBuilder): void {
   const join = reader.getSequenceNode.bind(lexer);
   reader.getSequenceNode = (characters) => {
     let tokens = join(characters);
+    for (const token of tokens) {
+      if (typeof token === 'string' || token.nodeType !== sequenceNodeType.REFERENCE) continue;
+      token.token = token.token.replace(SHEET_AT_BOTH_ENDS, '$1$2$3');
+    }
     const isSeveral = (token: Tokens[number]) => typeof token !== 'string' && SEVERAL_WORDS.test(token.token);
     if (tokens.some(isSeveral)) {
       const parts = tokens.flatMap((token) => {

@@ -40,6 +40,7 @@ test.each([
   ['-S1!$A$1&"a ""b"""', '-#REF!&"a ""b"""', 'remove-row', ROW_1],
   ['(S1!$A$1:$A$2,S1!$C$1)', '(S1!$A$2:$A$3,S1!$C$2)', 'insert-row', ROW_1],
   ['S1!$A$1:$B$2 S1!$B:$B', 'S1!$B$1:$C$2 S1!$C:$C', 'insert-col', COLUMN_A],
+  ['S1!$A$1:S1!$A$3', 'S1!$A$2:$A$4', 'insert-row', ROW_1],
   ['S1!$1:$1048576', 'S1!$1:$1048576', 'insert-row', ROW_1],
   ['S1!$A:$XFD', 'S1!$A:$XFD', 'insert-col', COLUMN_A],
   ['S1!$A$2:$A$1048576', 'S1!$A$3:$A$1048576', 'insert-row', ROW_1],
