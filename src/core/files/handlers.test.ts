@@ -170,6 +170,20 @@ test('what a turn has replaced has a backup also if the user signs out or quits 
   expect(await readFile(`${path}.bak`, 'utf8')).toBe('mine');
 });
 
+test('what a turn has replaced has a backup after the next start if the core was killed before its end', async () => {
+  const [path, stored] = [join(home, 'project/a.txt'), join(home, 'user-saves-at-risk.json')];
+  const turns = new TurnRegister();
+  const saves = userSaves(turns);
+  await openFiles({ saves: () => saves }).writeEditorFile('', path, { base64: btoa('mine') }, 'c');
+  turns.begin({ id: '1', starter: 'phone', conversationId: 'c' }).accept();
+  await vi.waitFor(async () => expect(await readFile(stored, 'utf8')).toContain(path));
+  await writeFile(path, 'new');
+
+  userSaves(new TurnRegister());
+  await vi.waitFor(async () => expect(await readFile(stored, 'utf8')).not.toContain(path));
+  expect(await readFile(`${path}.bak`, 'utf8')).toBe('mine');
+});
+
 test('allows uploading a file the user picked, but not a symlink out of an allowed folder', async () => {
   const admissions = new UploadAdmissions(folders, async () => [join(home, 'work'), ' ']);
   const [inside, outside, link] = ['work/a.txt', 'elsewhere/a.txt', 'work/link.txt'].map((path) => join(home, path));

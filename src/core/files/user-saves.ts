@@ -10,6 +10,8 @@ import { modificationTime } from './open-path.ts';
 
 /** Longer than the window takes to notice a change of a file that is still open there. */
 const WINDOW_MS = 1000;
+/** The files that a turn finds are stored in one go. */
+const STORE_DELAY_MS = 500;
 const REMEMBERED = 10;
 /** In characters, for all files that a turn finds. Ten large presentations would take half a gigabyte while it runs. */
 const MAX_KEPT = 100_000_000;
@@ -28,6 +30,10 @@ interface Save extends Pick<EditorFileWriteRequest, 'base64' | 'onlyBackup'> {
   turns: Set<Turn>;
 }
 
+/** What the next start needs to make the backup, in case this process is killed before the turns end. */
+type StoredSave = Pick<Save, 'base64' | 'onlyBackup'> & Pick<FileScope, 'hostPath' | 'extraRoots'>;
+const STORED_FORMAT = recordsFormat<StoredSave>({ parse: (value) => value as StoredSave });
+
 /**
  * A turn may replace what the user has saved with what it had read before, or write the whole file anew. The window keeps
  * their version, but only while the file is open there. Otherwise it becomes a backup when the turn ends.
@@ -40,12 +46,15 @@ export class UserSaves {
   readonly #latest: StateFile<ReadonlyMap<string, number>>;
   /** By path, while a turn may replace them. */
   readonly #atRisk = new Map<string, Save>();
+  readonly #stored: StateFile<ReadonlyMap<string, StoredSave>>;
   readonly #known = new WeakSet<Turn>();
 
   constructor({ root, signal }: Pick<UserScope, 'root' | 'signal'>, deps: UserSavesDeps) {
     this.#deps = deps;
     this.#sent = driveFolders(root).attached;
     this.#latest = new StateFile(join(root, 'user-saves.json'), FORMAT, deps);
+    this.#stored = new StateFile(join(root, 'user-saves-at-risk.json'), STORED_FORMAT, deps);
+    void this.#finishLastRun().catch(() => undefined);
     deps.turns.onChange(() => {
       for (const turn of deps.turns.all()) void this.#noteEarlier(turn).catch(() => undefined);
     }, signal);
@@ -66,14 +75,18 @@ export class UserSaves {
 
   /** Call it when the window has kept the user's version. */
   forget(scope: FileScope, path: string): void {
-    this.#atRisk.delete(resolveTarget(scope, path));
+    this.#drop(resolveTarget(scope, path));
   }
 
   async close(): Promise<void> {
-    // An unfinished turn may have replaced them already, and the next start wouldn't know their contents.
-    const check = async (path: string) => (await isDriveAnswering(path)) && this.#check(path);
+    // An unfinished turn may have replaced them already. By the next start, the user may have changed them elsewhere.
+    const check = async (path: string) => {
+      if (!(await isDriveAnswering(path))) return;
+      await this.#check(path);
+      if (this.#atRisk.has(path)) this.#drop(path);
+    };
     await Promise.allSettled([...this.#atRisk.keys()].map(check));
-    await this.#latest.close();
+    await Promise.all([this.#latest.close(), this.#stored.close()]);
   }
 
   /** Reads what the turn finds in its folder, or among sent copies, as the user has saved it. */
@@ -100,8 +113,12 @@ export class UserSaves {
   }
 
   #watch(path: string, save: Omit<Save, 'turns'>, turn: Turn): void {
-    const turns = this.#atRisk.get(path)?.turns ?? new Set();
+    const earlier = this.#atRisk.get(path);
+    const turns = earlier?.turns ?? new Set();
     this.#atRisk.set(path, { ...save, turns });
+    const { base64, onlyBackup, scope } = save;
+    const { hostPath, extraRoots } = scope;
+    if (earlier?.base64 !== base64) this.#store(path, { base64, onlyBackup, hostPath, extraRoots });
     // Reading a large file once for each save would take gigabytes.
     if (!turns.has(turn)) turn.own(() => delay(WINDOW_MS).then(() => this.#check(path).catch(() => undefined)));
     turns.add(turn);
@@ -116,8 +133,31 @@ export class UserSaves {
     if (this.#atRisk.get(path) !== save) return;
     const isReplaced = file.ok && file.content !== base64;
     const isLast = [...turns].every(({ state }) => state === 'ended');
-    if (isReplaced || isLast) this.#atRisk.delete(path);
-    if (isReplaced) await writeWorkspaceEditorFile(scope, path, { base64, onlyBackup });
+    if (!isReplaced && !isLast) return;
+    this.#atRisk.delete(path);
+    // If that fails, such as on a full disk, the next start tries again.
+    if (isReplaced && !(await writeWorkspaceEditorFile(scope, path, { base64, onlyBackup })).ok) return;
+    if (!this.#atRisk.has(path)) this.#drop(path);
+  }
+
+  #drop(path: string): void {
+    this.#atRisk.delete(path);
+    this.#store(path, undefined);
+  }
+
+  #store(path: string, save: StoredSave | undefined): void {
+    const edit = editRecords<StoredSave>((files) => void (save ? files.set(path, save) : files.delete(path)));
+    this.#stored.note(edit, STORE_DELAY_MS);
+  }
+
+  /** Makes the backups that were still to be made when the last run was killed. */
+  async #finishLastRun(): Promise<void> {
+    for (const [path, { base64, onlyBackup, ...roots }] of await this.#stored.open()) {
+      if (!(await isDriveAnswering(path)) || this.#atRisk.has(path)) continue;
+      const scope = { ...roots, folders: this.#deps.folders, admit: async () => {} };
+      this.#atRisk.set(path, { scope, base64, onlyBackup, turns: new Set() });
+      await this.#check(path);
+    }
   }
 }
 
