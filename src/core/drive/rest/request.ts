@@ -60,7 +60,9 @@ export async function sendOnce(
 
   async function* read({ path, start, end, mtimeMs }: NonNullable<typeof fileRange>) {
     // Parts of two versions, or the start of a longer one, would be a damaged file.
-    if ((await stat(path).catch(() => undefined))?.mtimeMs !== mtimeMs) return refuseChangedFile();
+    const find = () => stat(path).catch(() => undefined);
+    const found = await find();
+    if (found?.mtimeMs !== mtimeMs) return refuseChangedFile();
     let sent = 0;
     const file = createReadStream(path, { start, end, highWaterMark: READ_BYTES });
     // Otherwise a read error would be reported as a lost connection.
@@ -68,7 +70,12 @@ export async function sendOnce(
     for await (const chunk of file as AsyncIterable<Buffer>) {
       sent += chunk.length;
       idle.refresh();
-      if (sent > end - start) await spec.beforeEnd?.().catch((error: unknown) => own.abort(error));
+      if (sent > end - start) {
+        const now = await find();
+        // A program that puts another file in its place leaves the one that is being sent as it was.
+        if (now?.ino === found.ino && now.mtimeMs !== mtimeMs) return refuseChangedFile();
+        await spec.beforeEnd?.().catch((error: unknown) => own.abort(error));
+      }
       if (own.signal.aborted) return;
       spec.onBytes?.(sent);
       yield chunk;
