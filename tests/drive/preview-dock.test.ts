@@ -6,7 +6,7 @@ import { paragraph, richDocument, textOf, wordPane } from '../editors/word-files
 import { textShape } from '../previews/slide-fixtures.ts';
 import { audit } from '../support/audit.ts';
 import { button, openMyFiles, saveElsewhere, storedDrive } from '../support/drive.ts';
-import { page, restartApp, setUpJourney } from '../support/journey.ts';
+import { control, page, restartApp, setUpJourney } from '../support/journey.ts';
 
 const deck = (title: string) => deckOf([textShape(title, [80, 60, 1120, 120])]);
 const stored = (name: string) => readFile(storedDrive().contentFile(storedDrive().find(name)!.id));
@@ -125,6 +125,24 @@ test('what was saved here is shown again, and replaces nothing that was saved el
   await editor.element('最终版本手误').waitFor({ state: 'detached' });
   await editor.element('最终版本').waitFor();
   await page.getByText('云空间里还没有').waitFor({ state: 'detached' });
+});
+
+test('after a failed upload, the question names only what the cloud still lacks', async () => {
+  const editor = slideEditor(page);
+  for (const name of ['甲方', '乙方']) {
+    storedDrive().addFile(`${name}.pptx`, deck(name));
+    await button('刷新').click();
+    await open(`${name}.pptx`);
+    await editor.append(editor.element(name), '定稿');
+    await editor.state.getByText('未保存').waitFor();
+  }
+  control.drive.nextRangeFaults = [500];
+  await page.getByRole('button', { name: '新建任务' }).click();
+  await answer('保存回云空间');
+  const question = page.getByRole('dialog', { name: '保存回云空间？' });
+  await question.getByText('云空间里的「甲方.pptx」还没有这些修改').waitFor();
+  expect(partOf(await stored('乙方.pptx'), 'slides/slide1.xml')).toContain('乙方定稿');
+  await question.getByRole('button', { name: '稍后再说' }).click();
 });
 
 test('changes of a file whose folder was deleted elsewhere are saved outside it', async () => {

@@ -38,14 +38,17 @@ function UnsavedQuestion({
   reason = '',
   otherwise = '不保存将会丢失',
 }: UnsavedDialogProps) {
-  const tabsNow = () => tabIds.flatMap((id) => useUnsavedTabs.getState()[id] ?? []);
-  const [tabs, setTabs] = useState(tabsNow);
+  const unsaved = useUnsavedTabs();
+  const unsavedNow = tabIds.flatMap((id) => unsaved[id] ?? []);
+  /** Set while they are being saved, so that the question stays the same until the end. */
+  const [saving, setSaving] = useState<typeof unsavedNow>();
+  const isSaving = saving !== undefined;
+  const tabs = saving ?? unsavedNow;
   const canSave = tabs.some((tab) => 'save' in tab);
-  const [isSaving, setSaving] = useState(false);
   const [error, setError] = useState<string>();
 
   // A save that was running when the user closed the tab may end meanwhile.
-  const isSaved = useUnsavedTabs((unsaved) => tabIds.every((id) => !(id in unsaved)));
+  const isSaved = unsavedNow.length === 0;
   const proceedUnlessSaving = useEffectEvent(() => isSaving || onProceed());
   useEffect(() => {
     if (isSaved) proceedUnlessSaving();
@@ -56,12 +59,10 @@ function UnsavedQuestion({
   const onDisk = tabs.filter((tab) => !('saveToCloud' in tab || 'isBusy' in tab));
 
   async function saveAll(isForCloud: boolean): Promise<void> {
-    setSaving(true);
+    setSaving(tabs);
     const failed = await saveTabs(tabIds, isForCloud);
     if (failed.length === 0) return onProceed();
-    setSaving(false);
-    // Some changes may be saved now, or a file's on this computer only.
-    setTabs(tabsNow());
+    setSaving(undefined);
     setError(`${quoted(failed)}未能保存，请回到它的标签页查看原因。`);
   }
 
