@@ -145,6 +145,28 @@ test('after a failed upload, the question names only what the cloud still lacks'
   await question.getByRole('button', { name: '稍后再说' }).click();
 });
 
+test('a user who closes the window over the question about another version is asked again', async () => {
+  storedDrive().addFile('议程.pptx', deck('议程'));
+  const editor = slideEditor(page);
+  await button('刷新').click();
+  await open('议程.pptx');
+  await editor.append(editor.element('议程'), '定稿');
+  await editor.state.getByText('未保存').waitFor();
+  await saveElsewhere('议程.pptx', deck('同事的议程'));
+  await button('保存回云空间').click();
+  const conflict = page.getByRole('dialog', { name: '云空间里的文件已被修改' });
+  await conflict.waitFor();
+  page.on('dialog', () => undefined);
+  await page.evaluate('void zarn.window.close()');
+  const question = page.getByRole('dialog', { name: '保存回云空间？' });
+  await question.getByRole('button', { name: '保存回云空间' }).click();
+  await conflict.getByRole('button', { name: '取消' }).click();
+  await question.getByRole('button', { name: '取消' }).click();
+  await button('保存回云空间').click();
+  await conflict.getByRole('button', { name: '覆盖' }).click();
+  await expect.poll(async () => partOf(await stored('议程.pptx'), 'slides/slide1.xml')).toContain('议程定稿');
+});
+
 test('changes of a file whose folder was deleted elsewhere are saved outside it', async () => {
   const folder = storedDrive().addFolder('客户');
   storedDrive().addFile('报价.pptx', deck('报价单'), folder.id);

@@ -1772,6 +1772,22 @@ test('the notice no longer names conditional formats as part of the file once a 
   await notice.waitFor({ state: 'detached' });
 });
 
+test('a user who closes the window over the question of a save is asked again', async () => {
+  await open('关窗.xlsx', SALES);
+  await insertRow(70);
+  await page.keyboard.press('Control+s');
+  const loss = page.getByRole('dialog', { name: '保存会丢失部分内容' });
+  await loss.waitFor();
+  page.on('dialog', () => undefined);
+  await page.evaluate('void zarn.window.close()');
+  const question = page.getByRole('dialog', { name: '保存修改？' });
+  await question.getByRole('button', { name: '保存', exact: true }).click();
+  await loss.getByRole('button', { name: '取消' }).click();
+  await question.getByText('未能保存').waitFor();
+  await question.getByRole('button', { name: '取消' }).click();
+  await saveAnyway();
+});
+
 test('a pasted list that is longer than the grid, a hidden row and a wider column are saved without a question', async () => {
   await open('长表.xlsx', SALES);
   await editor.select('D1');

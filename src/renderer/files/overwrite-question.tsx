@@ -1,6 +1,7 @@
 import { create } from 'zustand';
 import { SerialQueue } from '#shared/lib/async';
 import { userSwitch } from '../store/index.ts';
+import { useSaveQuestion } from '../store/unsaved-tabs.ts';
 import { Button } from '../ui/button.tsx';
 import { MessageModal } from '../ui/message-modal.tsx';
 import { UnaskedDialog } from '../ui/unasked-dialog.tsx';
@@ -43,6 +44,7 @@ export function OverwriteQuestion() {
 }
 
 function Choice({ title, text, answer }: Question) {
+  useSaveQuestion(answer);
   return (
     <MessageModal
       title={title}

@@ -1,3 +1,4 @@
+import { useEffect, useEffectEvent } from 'react';
 import { create } from 'zustand';
 import type { FolderOwner, SettledPath } from '#shared/bridge/files';
 import { withTimeout } from '#shared/lib/async';
@@ -63,8 +64,22 @@ export async function findUnsavedTabs(tabIds: readonly string[]): Promise<string
   return tabIds.filter((_, index) => isUnsaved[index]);
 }
 
+/** Cancel the questions that are open. */
+const cancelQuestions = new Set<() => void>();
+
+/** For a question that a save waits for. A later save asks again, since the dialog that has begun it covers this one. */
+export function useSaveQuestion(cancel: () => void): void {
+  const onCancel = useEffectEvent(cancel);
+  useEffect(() => {
+    const cancelQuestion = () => onCancel();
+    cancelQuestions.add(cancelQuestion);
+    return () => void cancelQuestions.delete(cancelQuestion);
+  }, []);
+}
+
 /** Saves what can be saved, and returns the names of the other tabs. */
 export async function saveTabs(tabIds: readonly string[], isForCloud: boolean): Promise<string[]> {
+  for (const cancel of cancelQuestions) cancel();
   const failed: string[] = [];
   for (const id of tabIds) {
     const tab = useUnsavedTabs.getState()[id];

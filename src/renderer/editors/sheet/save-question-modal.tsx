@@ -1,3 +1,4 @@
+import { useSaveQuestion } from '../../store/unsaved-tabs.ts';
 import { ConfirmModal } from '../../ui/confirm-modal.tsx';
 import type { SaveQuestion } from './workbook-saver.ts';
 
@@ -17,6 +18,7 @@ function describe(question: SaveQuestion): [title: string, text: string, confirm
 
 export function SaveQuestionModal({ question, onAnswer }: Props) {
   const [title, text, confirm] = describe(question);
+  useSaveQuestion(() => onAnswer(false));
   return (
     <ConfirmModal
       danger

@@ -1,4 +1,5 @@
 import { useEffect, useState } from 'react';
+import { useSaveQuestion } from '../../../store/unsaved-tabs.ts';
 import { Button } from '../../../ui/button.tsx';
 import { MessageModal } from '../../../ui/message-modal.tsx';
 
@@ -19,6 +20,7 @@ export function useSaveDialog() {
     setQuestion(undefined);
     question?.resolve(isAgreed);
   }
+  useSaveQuestion(() => close(false));
   const dialog = question && (
     <MessageModal
       key={question.message}
