@@ -450,6 +450,14 @@ test('damaged comments, charts and drawings are named, and the rest is shown', a
   expect(damaged.sheet.omitted).toEqual(['图片、图表和形状']);
 });
 
+test.each([
+  ['<c t="str"><f>_xlfn.DISPIMG("ID_1",1)</f><v>=DISPIMG("ID_1",1)</v></c>', ['单元格内的图片']],
+  ['<c t="e" vm="1"><v>#VALUE!</v></c>', ['单元格内的图片']],
+  ['<c t="e"><f>"a"+1</f><v>#VALUE!</v></c>', undefined],
+])('the picture in a cell %s is named as missing', async (cell, omitted) => {
+  expect((await parse([{ rows: [[cell]] }])).sheet.omitted).toEqual(omitted);
+});
+
 test('shapes are packed with their cells, and what has no drawing is named', async () => {
   const anchored = (object: string) =>
     `<absoluteAnchor><pos x="95250" y="0"/><ext cx="9" cy="9"/>${object}</absoluteAnchor>`;

@@ -24,6 +24,8 @@ const OMITTED = {
   迷你图: /<\w+:sparkline>/,
   部分条件格式: /<x14:cfRule (?![^<>]*"dataBar")/,
 };
+/** Cells with a picture hold a formula or an error in its place. */
+const CELL_PICTURE = /<f>(?:_xlfn\.)?(?:DISPIMG|IMAGE)\(|\svm="\d+"><v>#VALUE!/;
 export const OMITTED_CHARTS = '部分图表';
 const MEDIA_TYPES = new Map([
   ['jpg', 'image/jpeg'],
@@ -56,8 +58,9 @@ export function parseWorkbookArtifacts(
 function readSheet(reading: Reading, path: string): SheetArtifacts {
   const { archive, isEditor } = reading;
   const artifacts: SheetArtifacts = { comments: [], charts: [], images: [] };
+  const sheetXml = readArchiveText(archive, path) ?? '';
+  if (CELL_PICTURE.test(sheetXml)) addOmitted(artifacts, '单元格内的图片');
   if (!isEditor) {
-    const sheetXml = readArchiveText(archive, path) ?? '';
     for (const [name, mark] of Object.entries(OMITTED)) if (mark.test(sheetXml)) addOmitted(artifacts, name);
   }
   const relationships = readRelationships(archive, path);
