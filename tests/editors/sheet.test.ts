@@ -1859,6 +1859,17 @@ test('the editor reloads and closes while rows are selected that were typed as a
   await files.preview.waitFor();
 });
 
+test('the editor closes after the undo of an inserted row while a whole column is selected', async () => {
+  await open('整列.xlsx', SALES);
+  await insertRow(50);
+  await editor.canvas.click({ position: { x: 150, y: 10 } });
+  await page.keyboard.press('Control+z');
+  await save();
+  await button('关闭 整列.xlsx').click();
+  await editor.pane.waitFor({ state: 'detached' });
+  await files.preview.waitFor();
+});
+
 test('what is typed during a save stays unsaved until the next one', async () => {
   await open('并发.xlsx', SALES);
   await editor.type('A1', 'first');

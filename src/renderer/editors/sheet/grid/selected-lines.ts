@@ -1,4 +1,5 @@
 import { SheetsSelectionsService, getPrimaryForRange } from '@univerjs/preset-sheets-core';
+import { ICommandService } from '@univerjs/presets';
 import { MAX_COLUMNS, MAX_ROWS } from '#shared/workbook/address';
 import type { GridParts } from './create-grid.ts';
 import { growTo } from './grow.ts';
@@ -30,6 +31,20 @@ export function completeSelectedLines(parts: Pick<GridParts, 'api' | 'services' 
     }
     setSelections(sheetId, selections, type);
   };
+  // The undo of an inserted row shortens the grid, but not the selection of a whole column.
+  services.get(ICommandService).onCommandExecuted(({ id, params }) => {
+    if (!/^sheet\.mutation\.remove-(?:rows|col)$/.test(id)) return;
+    const { subUnitId } = params as { subUnitId: string };
+    const sheet = workbook.getWorkbook().getSheetBySheetId(subUnitId)!;
+    const [lastRow, lastColumn] = [sheet.getRowCount() - 1, sheet.getColumnCount() - 1];
+    for (const selection of selected.getSelectionsOfWorksheet(subUnitId)) {
+      const { range } = selection;
+      if (range.endRow <= lastRow && range.endColumn <= lastColumn) continue;
+      for (const row of ['startRow', 'endRow'] as const) range[row] = Math.min(range[row], lastRow);
+      for (const column of ['startColumn', 'endColumn'] as const) range[column] = Math.min(range[column], lastColumn);
+      selection.primary = getPrimaryForRange(range, sheet);
+    }
+  });
 }
 
 /** Whole rows and columns end with the grid, also when they are written as "A1:A1048576". */
