@@ -1,5 +1,6 @@
 import { readFile } from 'node:fs/promises';
 import { beforeEach, expect, test } from 'vitest';
+import { DRIVE_UPLOAD_PATH } from '#shared/drive/protocol';
 import { deckOf, partOf } from '../editors/slide-deck.ts';
 import { slideEditor } from '../editors/slide-editor.ts';
 import { paragraph, richDocument, textOf, wordPane } from '../editors/word-files.ts';
@@ -143,6 +144,29 @@ test('after a failed upload, the question names only what the cloud still lacks'
   await question.getByText('云空间里的「甲方.pptx」还没有这些修改').waitFor();
   expect(partOf(await stored('乙方.pptx'), 'slides/slide1.xml')).toContain('乙方定稿');
   await question.getByRole('button', { name: '稍后再说' }).click();
+});
+
+test('a user who waits too long for an upload can stay', async () => {
+  storedDrive().addFile('通知.pptx', deck('通知'));
+  const editor = slideEditor(page);
+  await button('刷新').click();
+  await open('通知.pptx');
+  await editor.append(editor.element('通知'), '定稿');
+  await editor.state.getByText('未保存').waitFor();
+  let answerUpload = () => {};
+  control.delays[DRIVE_UPLOAD_PATH] = new Promise((resolve) => (answerUpload = resolve));
+  page.on('dialog', () => undefined);
+  await page.evaluate('void zarn.window.close()');
+  await answer('保存回云空间');
+  await page.getByTestId('transfer-card').getByText('正在上传').waitFor();
+  await answer('取消');
+  delete control.delays[DRIVE_UPLOAD_PATH];
+  answerUpload();
+  await page.getByTestId('transfer-card').getByText('已成功上传').waitFor();
+  await editor.append(editor.element('通知定稿'), '二');
+  await editor.save();
+  await button('保存回云空间').click();
+  await expect.poll(async () => partOf(await stored('通知.pptx'), 'slides/slide1.xml')).toContain('通知定稿二');
 });
 
 test('a user who closes the window over the question about another version is asked again', async () => {

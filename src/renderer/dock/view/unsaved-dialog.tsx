@@ -1,4 +1,4 @@
-import { useEffect, useEffectEvent, useState } from 'react';
+import { useEffect, useEffectEvent, useRef, useState } from 'react';
 import { findUnsavedTabs, saveTabs, useUnsavedTabs } from '../../store/unsaved-tabs.ts';
 import { Button } from '../../ui/button.tsx';
 import { MessageModal } from '../../ui/message-modal.tsx';
@@ -46,6 +46,7 @@ function UnsavedQuestion({
   const tabs = saving ?? unsavedNow;
   const canSave = tabs.some((tab) => 'save' in tab);
   const [error, setError] = useState<string>();
+  const isCancelled = useRef(false);
 
   // A save that was running when the user closed the tab may end meanwhile.
   const isSaved = unsavedNow.length === 0;
@@ -58,9 +59,17 @@ function UnsavedQuestion({
   const terminals = tabs.filter((tab) => 'isBusy' in tab);
   const onDisk = tabs.filter((tab) => !('saveToCloud' in tab || 'isBusy' in tab));
 
+  /** Possible at any time, since an upload may wait minutes for the network. It goes on without the question. */
+  function cancel(): void {
+    if (!onCancel) return;
+    isCancelled.current = true;
+    onCancel();
+  }
+
   async function saveAll(isForCloud: boolean): Promise<void> {
     setSaving(tabs);
     const failed = await saveTabs(tabIds, isForCloud);
+    if (isCancelled.current) return;
     if (failed.length === 0) return onProceed();
     setSaving(undefined);
     setError(`${quoted(failed)}未能保存，请回到它的标签页查看原因。`);
@@ -83,16 +92,11 @@ function UnsavedQuestion({
   return (
     <MessageModal
       title={title}
-      busy={isSaving}
       error={error}
-      onClose={onCancel}
+      onClose={cancel}
       buttons={
         <>
-          {onCancel && (
-            <Button disabled={isSaving} onClick={onCancel}>
-              取消
-            </Button>
-          )}
+          {onCancel && <Button onClick={cancel}>取消</Button>}
           <Button disabled={isSaving} onClick={onProceed}>
             {refusal}
           </Button>
