@@ -230,6 +230,27 @@ test('only a version that another program may have missed leads to a question', 
   expect(await save('重新打开之后的修改')).toBe(true);
 });
 
+test.each([
+  ['has been closed since yesterday', '值班.txt', 24],
+  ['would ask itself', '值班.xlsx', 0],
+])(
+  'a version that was renewed after another program got the file leads to no question if that program %s',
+  async (_why, name, hours) => {
+    const { service, stored } = await setUp();
+    const { id } = stored.addFile(name, '周一');
+    const sent = await service.download({ id, name, use: 'attach' });
+    if (!sent.ok) return expect.unreachable();
+    const { path } = sent;
+    const clock = vi.spyOn(Date, 'now').mockReturnValue(Date.now() - hours * 3_600_000);
+    service.notePassedOn(path);
+    clock.mockRestore();
+    replace(stored, id, '周二');
+    expect(await service.renewAttached([path])).toMatchObject({ isRenewed: true });
+    await writeFile(path, '周二，助手补充');
+    expect(await service.upload({ path, name, parentId: 'root', overwrite: 'unchanged' })).toMatchObject({ ok: true });
+  },
+);
+
 test('whoever passes on a copy hears if the drive may have a newer version', async () => {
   const { service, stored } = await setUp();
   const entry = stored.addFile('运价.txt', '10');
