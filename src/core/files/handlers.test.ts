@@ -1,4 +1,4 @@
-import { mkdir, mkdtemp, readFile, readdir, rm, symlink, utimes, writeFile } from 'node:fs/promises';
+import { mkdir, mkdtemp, readFile, readdir, rename, rm, symlink, utimes, writeFile } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import systemPath, { join } from 'node:path';
 import { afterEach, beforeEach, expect, onTestFinished, test, vi } from 'vitest';
@@ -174,14 +174,39 @@ test('what a turn has replaced has a backup after the next start if the core was
   const [path, stored] = [join(home, 'project/a.txt'), join(home, 'user-saves-at-risk.json')];
   const turns = new TurnRegister();
   const saves = userSaves(turns);
-  await openFiles({ saves: () => saves }).writeEditorFile('', path, { base64: btoa('mine') }, 'c');
+  const save = (name: string, text: string) =>
+    openFiles({ saves: () => saves }).writeEditorFile('', name, { base64: btoa(text) }, 'c');
+  await save('large.txt', 'x'.repeat(4_000_000));
+  await save(path, 'mine');
   turns.begin({ id: '1', starter: 'phone', conversationId: 'c' }).accept();
   await vi.waitFor(async () => expect(await readFile(stored, 'utf8')).toContain(path));
+  // Each turn would write it.
+  expect(await readFile(stored, 'utf8')).not.toContain('large.txt');
   await writeFile(path, 'new');
 
   userSaves(new TurnRegister());
   await vi.waitFor(async () => expect(await readFile(stored, 'utf8')).not.toContain(path));
   expect(await readFile(`${path}.bak`, 'utf8')).toBe('mine');
+});
+
+test('a backup that the next start cannot make, on a drive that is gone or full, is made later', async () => {
+  const [folder, away, stored] = ['project', 'away', 'user-saves-at-risk.json'].map((name) => join(home, name));
+  const paths = ['project/a.txt', 'work/a.txt', 'downloads/a.txt'].map((name) => join(home, name));
+  const save = { base64: btoa('mine'), onlyBackup: 'usual', hostPath: home };
+  await writeFile(stored!, JSON.stringify(Object.fromEntries(paths.map((path) => [path, save]))));
+  const [, inTheWay] = paths.map((path) => `${path}.bak`);
+  await mkdir(join(inTheWay!, 'full'), { recursive: true });
+  await rename(folder!, away!);
+  const start = async (left: string[]) => {
+    const saves = userSaves(new TurnRegister());
+    await vi.waitFor(async () => expect(Object.keys(JSON.parse(await readFile(stored!, 'utf8')))).toEqual(left));
+    await saves.close();
+  };
+  await start(paths.slice(0, 2));
+  await rename(away!, folder!);
+  await rm(inTheWay!, { recursive: true });
+  await start([]);
+  for (const path of paths) expect(await readFile(`${path}.bak`, 'utf8')).toBe('mine');
 });
 
 test('allows uploading a file the user picked, but not a symlink out of an allowed folder', async () => {

@@ -1,5 +1,13 @@
-import { join } from 'node:path';
-import { type Log, StateFile, type UserScope, editRecords, isDriveAnswering, recordsFormat } from '#core/base';
+import { dirname, join } from 'node:path';
+import {
+  type Log,
+  StateFile,
+  type UserScope,
+  editRecords,
+  findOnDisk,
+  isDriveAnswering,
+  recordsFormat,
+} from '#core/base';
 import { driveFolders } from '#core/drive';
 import { type FileScope, readWorkspaceEditorFile, writeWorkspaceEditorFile } from '#core/previews';
 import type { Turn, TurnRegister } from '#core/turns';
@@ -15,6 +23,8 @@ const STORE_DELAY_MS = 500;
 const REMEMBERED = 10;
 /** In characters, for all files that a turn finds. Ten large presentations would take half a gigabyte while it runs. */
 const MAX_KEPT = 100_000_000;
+/** In characters. Storing more would hold up the core at each turn. */
+const MAX_STORED = 5_000_000;
 const FORMAT = recordsFormat<number>({ parse: (value) => (typeof value === 'number' ? value : undefined) });
 
 export interface UserSavesDeps {
@@ -118,7 +128,8 @@ export class UserSaves {
     this.#atRisk.set(path, { ...save, turns });
     const { base64, onlyBackup, scope } = save;
     const { hostPath, extraRoots } = scope;
-    if (earlier?.base64 !== base64) this.#store(path, { base64, onlyBackup, hostPath, extraRoots });
+    const stored = base64.length > MAX_STORED ? undefined : { base64, onlyBackup, hostPath, extraRoots };
+    if (earlier?.base64 !== base64) this.#store(path, stored);
     // Reading a large file once for each save would take gigabytes.
     if (!turns.has(turn)) turn.own(() => delay(WINDOW_MS).then(() => this.#check(path).catch(() => undefined)));
     turns.add(turn);
@@ -136,7 +147,8 @@ export class UserSaves {
     if (!isReplaced && !isLast) return;
     this.#atRisk.delete(path);
     // If that fails, such as on a full disk, the next start tries again.
-    if (isReplaced && !(await writeWorkspaceEditorFile(scope, path, { base64, onlyBackup })).ok) return;
+    const written = isReplaced && (await writeWorkspaceEditorFile(scope, path, { base64, onlyBackup }));
+    if (written && !(written.ok && written.backupPath)) return;
     if (!this.#atRisk.has(path)) this.#drop(path);
   }
 
@@ -153,7 +165,9 @@ export class UserSaves {
   /** Makes the backups that were still to be made when the last run was killed. */
   async #finishLastRun(): Promise<void> {
     for (const [path, { base64, onlyBackup, ...roots }] of await this.#stored.open()) {
-      if (!(await isDriveAnswering(path)) || this.#atRisk.has(path)) continue;
+      // A stick or network drive may be back at a later start.
+      const isReachable = await findOnDisk(dirname(path)).catch(() => undefined);
+      if (!isReachable || this.#atRisk.has(path)) continue;
       const scope = { ...roots, folders: this.#deps.folders, admit: async () => {} };
       this.#atRisk.set(path, { scope, base64, onlyBackup, turns: new Set() });
       await this.#check(path);
