@@ -67,6 +67,31 @@ test("the phone's approval of a desktop turn counts even if the computer was off
   await Promise.all([desktopSays('已完成'), phoneSays(phone, '已完成')]);
 });
 
+test.each(['is still open', 'has been answered'])(
+  'a phone turn that is stopped here while the computer is offline ends on the phone if its card there %s',
+  async (state) => {
+    const phone = await openPhone();
+    const allow = phoneButton(phone, '本次允许');
+    await startOnPhone(phone, '写文件：不要写.md');
+    await allow.waitFor();
+    control.phoneCloud.handshake = 'close';
+    control.reports.handshake = 'close';
+    for (const peer of [...relays(), ...cloud().peers.reports]) peer.cut();
+    if (state === 'has been answered') {
+      await allow.click();
+      await allow.waitFor({ state: 'detached' });
+    }
+    await page.getByTestId('composer-stop').click();
+    await desktopSays('已停止');
+    control.phoneCloud.handshake = 'accept';
+    control.reports.handshake = 'accept';
+    await phoneSays(phone, '已停止');
+    await askOnPhone(phone, '接着问');
+    await phoneSays(phone, '已完成');
+    expect([await allow.count(), await phone.getByText('未完成').count()]).toEqual([0, 0]);
+  },
+);
+
 test.runIf(process.platform === 'linux')('a turn ends on both devices when the gateway dies', async () => {
   const phone = await openPhone();
   await startOnPhone(phone, '慢慢说完');

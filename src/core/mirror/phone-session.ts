@@ -144,6 +144,7 @@ export async function openPhoneSession(
       channelMediaDir: () => join(runtime.service.workspaceDir(), PHONE_MEDIA_FOLDERS.ofAgent),
       isTaskFolder: (path) => folders.isTaskFolder(path),
     },
+    cancelTurn: (taskId) => relay.cancelTurn(taskId),
     mobileMessageNotify: (...message) => void deps.notifications.maybeNotifyMobileMessage(...message),
   });
   const mirror = new MobileMirror({

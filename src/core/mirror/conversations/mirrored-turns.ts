@@ -24,6 +24,8 @@ export interface MirroredTurnsDeps extends MirrorContext {
   reports: Pick<ConversationReportSink, 'rememberLatestInteractionId'>;
   sentFiles: Pick<SentFiles, 'keep'>;
   mobileMessageNotify(conversationId: string, text: string, deviceType?: string): void;
+  /** Makes the channel end a turn that it hasn't finished. */
+  cancelTurn(taskId: string): void;
 }
 
 /** Replays the signals of phone turns in their local conversations. Each turn ends once. */
@@ -43,6 +45,8 @@ export class MirroredTurns {
     for (const { id, starter } of this.#deps.register.of(conversationId)) {
       if (starter !== 'phone') continue;
       this.deliver({ kind: 'assistant-done', convId: '', taskId: id, cancelled: true }, conversationId);
+      // The channel would go on waiting for the answer to a card, and so would the phone.
+      this.#deps.cancelTurn(id);
     }
   }
 

@@ -75,6 +75,7 @@ async function setUp() {
       files,
       sentFiles,
       mobileMessageNotify() {},
+      cancelTurn() {},
     }),
     async findConversationByRemoteConvId(id) {
       const conversation = await find(sessionMap.getByPhoneConvId(id)?.localSessionId ?? id);
