@@ -866,6 +866,7 @@ test('formulas stay whole when a row is inserted', async () => {
     `RANK('明 细'!A1,('明 细'!A1,'明 细'!A2))&amp;"a""b"`,
     "SUM('明 细'!A1:B2 '明 细'!B1:B2)",
     "SUM('明 细'!A2:A1048576)",
+    "ROWS('明 细'!A1:A1048576)",
   ];
   const row = formulas.map((text) => `<c><f>${text}</f><v>1</v></c>`);
   const names = ["'明 细'!$1:$1048576", `('明 细'!$A$1,'明 细'!$B$2)`, `'明 细'!$A$1&amp;"a""b"`];
@@ -877,7 +878,7 @@ test('formulas stay whole when a row is inserted', async () => {
   await insertRow(30);
   await saveAnyway();
   const cell = await cellsOnDisk('文本.xlsx', 1);
-  expect(['A1', 'B1', 'C1', 'D1', 'E1', 'F1', 'G1'].map((address) => cell(address)?.formula)).toEqual([
+  expect(['A1', 'B1', 'C1', 'D1', 'E1', 'F1', 'G1', 'H1'].map((address) => cell(address)?.formula)).toEqual([
     `"a""b A1"&'明 细'!A2`,
     "SUM( '明 细'!A2 ,\n '明 细'!A3)",
     'IF(\'明 细\'!A2, "a" )',
@@ -885,6 +886,7 @@ test('formulas stay whole when a row is inserted', async () => {
     `RANK('明 细'!A2,('明 细'!A2,'明 细'!A3))&"a""b"`,
     "SUM('明 细'!A2:B3 '明 细'!B2:B3)",
     "SUM('明 细'!A3:A1048576)",
+    "ROWS('明 细'!A1:A1048576)",
   ]);
   const book = readArchiveText(openOfficeArchive(await onDisk('文本.xlsx')), 'xl/workbook.xml');
   expect(Array.from(book!.matchAll(/<definedName [^>]*>([^<]*)/g), ([, text]) => text)).toEqual([

@@ -43,8 +43,11 @@ function changeRanges(formula: string, change: (first: string, last: string) => 
 export const orderRanges = (formula: string): string =>
   changeRanges(formula, (first, last) => (numberOf(first) > numberOf(last) ? [last, first] : [first, last]));
 
-/** When a row is inserted, `A2:A1048576` would become `A3:A1048577`, which other programs can't read. */
-export const endWithSheet = (formula: string): string =>
+/**
+ * When a row is inserted, `A2:A1048576` would become `A3:A1048577`, which other programs can't read. `inserted` are the new
+ * cells, counted from 0.
+ */
+export const endWithSheet = (formula: string, inserted?: { startRow: number; startColumn: number }): string =>
   changeRanges(formula, (first, last) => {
     const isRow = /\d/.test(last);
     const count = isRow ? MAX_ROWS : MAX_COLUMNS;
@@ -53,5 +56,6 @@ export const endWithSheet = (formula: string): string =>
     const moveTo = (line: string, target: number) =>
       line.replace(/[^$]+/, isRow ? String(target) : columnLabel(target));
     // A range that had all rows still has them.
-    return [numberOf(first) <= excess + 1 ? moveTo(first, 1) : first, moveTo(last, count)];
+    const isWhole = inserted?.[isRow ? 'startRow' : 'startColumn'] === 0 && numberOf(first) === excess + 1;
+    return [isWhole ? moveTo(first, 1) : first, moveTo(last, count)];
   });

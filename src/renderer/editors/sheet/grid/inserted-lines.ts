@@ -21,7 +21,7 @@ interface FormulaUpdater {
     item: { f: string; x?: number; y?: number } | null,
     row: number,
     column: number,
-    context: { sheetId: string },
+    context: { sheetId: string; params?: { range?: GridRange } },
     ...more: unknown[]
   ): string | null;
 }
@@ -97,7 +97,7 @@ export function countInsertedLines(parts: GridParts, readTables: () => Table[]):
   const move = updater._getMovedFormula.bind(updater);
   updater._getMovedFormula = (item, row, column, context, ...more) => {
     const formulaAfter = move(item, row, column, context, ...more);
-    const moved = formulaAfter && endWithSheet(formulaAfter);
+    const moved = formulaAfter && endWithSheet(formulaAfter, context.params?.range);
     if (!grow || !item) return moved;
     // A cell that was filled from another one has the formula of that one, and its distance from it.
     const { f, x = 0, y = 0 } = item;

@@ -44,6 +44,8 @@ test.each([
   ['S1!$1:$1048576', 'S1!$1:$1048576', 'insert-row', ROW_1],
   ['S1!$A:$XFD', 'S1!$A:$XFD', 'insert-col', COLUMN_A],
   ['S1!$A$2:$A$1048576', 'S1!$A$3:$A$1048576', 'insert-row', ROW_1],
+  ['S1!$A$2:$A$1048576', 'S1!$A$2:$A$1048576', 'insert-row', { ...ROW_1, startRow: 4, endRow: 4 }],
+  ['S1!$B:$XFD', 'S1!$B:$XFD', 'insert-col', { ...COLUMN_A, startColumn: 3, endColumn: 3 }],
 ])('%s becomes %s after %s', (formulaOrRefString, expected, command, range) => {
   const name = { id: 'n', name: '名称', formulaOrRefString };
   services.get(IDefinedNamesService).registerDefinedNames('book', { n: name });

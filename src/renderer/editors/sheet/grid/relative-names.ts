@@ -6,12 +6,14 @@ import {
 } from '@univerjs/preset-sheets-core';
 import type { Injector } from '@univerjs/presets';
 import { endWithSheet } from '#shared/workbook/formulas/shift-formula';
+import type { GridRange } from '#shared/workbook/grid/records';
 
 interface NameUpdater {
   _lexerTreeBuilder: { sequenceNodesBuilder(formula: string): (string | ISequenceNode)[] | undefined };
   /** Returns the names as they read after a command, and as they were. */
   _getUpdateDefinedNameMutations(
-    ...command: unknown[]
+    workbook: unknown,
+    command: { range?: GridRange },
   ): Record<'redos' | 'undos', { params: { formulaOrRefString: string } }[]>;
 }
 
@@ -65,15 +67,15 @@ export function keepRelativeNames(services: Injector): void {
         .flatMap((node) => [{ ...node, token: fixedPart(node.token) }, SEPARATOR]),
   };
   const update = updater._getUpdateDefinedNameMutations.bind(updater);
-  updater._getUpdateDefinedNameMutations = (...command) => {
-    const { redos, undos } = update(...command);
+  updater._getUpdateDefinedNameMutations = (workbook, command) => {
+    const { redos, undos } = update(workbook, command);
     for (const [index, { params }] of redos.entries()) {
       const moved = params.formulaOrRefString.split(SEPARATOR);
       const tokens = lexer.sequenceNodesBuilder(undos[index]!.params.formulaOrRefString)!.map((node) => {
         if (typeof node === 'string') return node;
         return isReference(node) ? moveFixedPart(node.token, moved.shift()!) : node.token;
       });
-      params.formulaOrRefString = endWithSheet(tokens.join(''));
+      params.formulaOrRefString = endWithSheet(tokens.join(''), command.range);
     }
     return { redos, undos };
   };
