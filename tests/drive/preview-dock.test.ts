@@ -1,5 +1,5 @@
 import { readFile } from 'node:fs/promises';
-import { beforeEach, expect, test } from 'vitest';
+import { beforeEach, expect, onTestFinished, test } from 'vitest';
 import { DRIVE_UPLOAD_PATH } from '#shared/drive/protocol';
 import { deckOf, partOf } from '../editors/slide-deck.ts';
 import { slideEditor } from '../editors/slide-editor.ts';
@@ -144,6 +144,25 @@ test('after a failed upload, the question names only what the cloud still lacks'
   await question.getByText('云空间里的「甲方.pptx」还没有这些修改').waitFor();
   expect(partOf(await stored('乙方.pptx'), 'slides/slide1.xml')).toContain('乙方定稿');
   await question.getByRole('button', { name: '稍后再说' }).click();
+});
+
+test('a file that arrives late waits until the user has finished a text in another tab', async () => {
+  storedDrive().addFile('迟到.md', '长'.repeat(8 * 1024));
+  storedDrive().addFile('先开.pptx', deck('先开'));
+  const editor = slideEditor(page);
+  await button('刷新').click();
+  control.drive.bytesPerSecond = 16 * 1024;
+  onTestFinished(() => void delete control.drive.bytesPerSecond);
+  await open('迟到.md');
+  await open('先开.pptx');
+  await editor.element('先开').dblclick();
+  const text = '一二三四五六七八九十'.repeat(3);
+  await page.keyboard.type(text, { delay: 100 });
+  await page.getByText('长长长').first().waitFor();
+  await page.getByRole('region', { name: '文件预览' }).getByRole('button', { name: '先开.pptx', exact: true }).click();
+  await editor.element(text).waitFor();
+  await page.getByRole('button', { name: '新建任务' }).click();
+  await answer('不保存');
 });
 
 test('a user who waits too long for an upload can stay', async () => {

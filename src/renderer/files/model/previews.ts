@@ -13,6 +13,7 @@ import { openIfOutside } from '../../previews/open-outside.ts';
 import { showToast, useAppStore } from '../../store/index.ts';
 import { passOn, settleUnsavedFiles, useUnsavedTabs } from '../../store/unsaved-tabs.ts';
 import { cancelPreviewDownload, downloadCloudFileWithProgress, warnToast } from '../../transfers/index.ts';
+import { watchTyping } from '../../ui/use-typing-pause.ts';
 import type { FilesPageEntry } from '../entries.ts';
 import { askAboutOtherVersion } from '../overwrite-question.tsx';
 import { browsing, useBrowsing } from './page.ts';
@@ -115,7 +116,12 @@ async function ensureCloudPreviewCopy(entry: FilesPageEntry, use: 'open' | 'rest
   const request = {};
   preparing.set(id, request);
   const file = { taskId: '', rowId: id, fileId: id, name, total: size };
+  const watching = new AbortController();
+  const waitForPause = watchTyping(watching.signal);
   const result = await downloadCloudFileWithProgress({ ...file, use });
+  // The rest of what the user is writing in another tab would go nowhere.
+  await waitForPause();
+  watching.abort();
   if (preparing.get(id) !== request) return undefined;
   preparing.delete(id);
   if (!result.ok) return void warnToast(`无法预览「${name}」：${explainFailure(result.error)}`, result.error);
