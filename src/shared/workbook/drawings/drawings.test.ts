@@ -148,10 +148,14 @@ test.each([
   ['without a copy', '', '', '新'],
   ['with an old copy', '<c:v>旧</c:v>', '<calcPr fullCalcOnLoad="1"/>', '新'],
   ['with a copy of another file', '<c:v>外部</c:v>', '<calcPr fullCalcOnLoad="1"/>', '外部', '[1]S1!A1'],
+  ['with a date', '', '', '2026年1月', 'S1!$B$1'],
 ])('a title that is linked to a cell %s has its text', async (_, copy, head, expected, cell = 'S1!$A$1') => {
   const title = `<c:title><c:tx><c:strRef><c:f>${cell}</c:f>${copy}</c:strRef></c:tx></c:title>`;
   const charts = [`<c:chart>${title}<c:plotArea><c:barChart/><c:valAx>${title}</c:valAx></c:plotArea></c:chart>`];
-  const parsed = await parseWorkbookCharts(xlsxOf([{ rows: [['新']], charts }], { head }).buffer);
+  const styles = `<numFmts><numFmt numFmtId="200" formatCode="yyyy年m月"/></numFmts>
+    <cellXfs><xf/><xf numFmtId="200"/></cellXfs>`;
+  const rows = [['新', '<c s="1"><v>46023</v></c>']];
+  const parsed = await parseWorkbookCharts(xlsxOf([{ rows, charts }], { head, styles }).buffer);
   expect(parsed.get('S1')).toMatchObject([{ title: expected, valueAxisTitle: expected }]);
 });
 

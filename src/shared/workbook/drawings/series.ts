@@ -1,6 +1,5 @@
 import { withRaisedParts } from '../../lib/raised-text.ts';
 import { type CellAddress, decodeCellAddress } from '../address.ts';
-import { serialToUtcDate } from '../dates.ts';
 import { type Workbook, type WorkbookCell, type Worksheet, findCell, findWorksheet } from '../model.ts';
 import { isDateFormat, safeNumberFormat } from '../number-format.ts';
 import { groupedNames } from './grouped-names.ts';
@@ -41,7 +40,7 @@ export function refreshSeries(
 
 /** Returns the text of the cells that a name or title is linked to. */
 export const readName = (reference: string | undefined, workbook: Workbook): string | undefined =>
-  readRange(findRange(reference, workbook), workbook, chartCellValue).join('') || undefined;
+  readRange(findRange(reference, workbook), workbook, shownValue).join('') || undefined;
 
 /** Fills from the cells whatever the chart has not cached. Blank cells leave holes, so the points stay aligned. */
 export function hydrateChartSeries(
@@ -123,12 +122,12 @@ function readCategories(range: SheetRange | undefined, workbook: Workbook): Poin
   const levels: PointValue[][] = [];
   for (let at = Math.max(first[line], last[line] - MAX_GROUP_LEVELS); at <= last[line]; at++) {
     const names = { ...range, first: { ...first, [line]: at }, last: { ...last, [line]: at } };
-    levels.push(readRange(names, workbook, chartCellValue));
+    levels.push(readRange(names, workbook, shownValue));
   }
   return levels.length > 1 ? groupedNames(levels.map((names) => names.map((name) => name?.toString()))) : levels[0]!;
 }
 
-function readRange(range: SheetRange | undefined, workbook: Workbook, valueOf: typeof chartCellValue): PointValue[] {
+function readRange(range: SheetRange | undefined, workbook: Workbook, valueOf: typeof shownValue): PointValue[] {
   if (!range) return [];
   const { sheet, first, last } = range;
   const bottom = Math.min(last.row, sheet.rowCount);
@@ -148,17 +147,10 @@ export function cellValue(cell: WorkbookCell | undefined): PointValue {
   return typeof value === 'string' || typeof value === 'number' ? value : undefined;
 }
 
-/** Returns dates as text. */
-function chartCellValue(cell: WorkbookCell | undefined, { date1904 }: Workbook): PointValue {
-  const value = cellValue(cell);
-  if (typeof value === 'string') return withRaisedParts(value, cell?.raised);
-  if (typeof value !== 'number' || !isDateFormat(cell?.numberFormat)) return value;
-  return serialToUtcDate(value, date1904).toLocaleDateString(undefined, { timeZone: 'UTC' });
-}
-
 /** Returns dates as the cell shows them. */
 function shownValue(cell: WorkbookCell | undefined, { date1904 }: Workbook): PointValue {
   const value = cellValue(cell);
-  const isDate = typeof value === 'number' && isDateFormat(cell?.numberFormat);
+  if (typeof value === 'string') return withRaisedParts(value, cell?.raised);
+  const isDate = value !== undefined && isDateFormat(cell?.numberFormat);
   return isDate ? safeNumberFormat(cell!.numberFormat!, value, date1904) : value;
 }
