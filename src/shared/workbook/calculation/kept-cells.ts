@@ -9,6 +9,7 @@ import {
   NullValueObject,
   NumberValueObject,
 } from '@univerjs/engine-formula';
+import { MAX_COLUMNS, MAX_ROWS } from '../address.ts';
 
 const MAX_KEPT_CELLS = 500_000;
 /** The stages in which the engine finds what formulas read. */
@@ -62,8 +63,27 @@ export function limitKeptRanges(runtime: IFormulaRuntimeService): void {
 
 // The prototypes are changed only once, since each change makes the next calculations slow.
 const ranges = BaseReferenceObject.prototype;
-const { toArrayValueObject: readRange, iterator: readCells } = ranges;
+const { toArrayValueObject: readRange, iterator: readAllCells } = ranges;
+
+/** A range such as `A1:XFD1048576` is read as far as cells are in use, as `A:A` is. Reading all 17 billion would take hours. */
+function usedPart(range: BaseReferenceObject): BaseReferenceObject {
+  const { endRow, endColumn } = range.getRangeData();
+  // Of whole rows and columns, these are no numbers.
+  if (endRow < MAX_ROWS - 1 || endColumn < MAX_COLUMNS - 1) return range;
+  const position = range.getRangePosition();
+  position.endRow = Math.max(position.startRow, range.getActiveSheetRowCount() - 1);
+  position.endColumn = Math.max(position.startColumn, range.getActiveSheetColumnCount() - 1);
+  return Object.create(range, { getRangePosition: { value: () => position } }) as BaseReferenceObject;
+}
+
+const readCells: BaseReferenceObject['iterator'] = function readUsedCells(this: BaseReferenceObject, visit) {
+  readAllCells.call(usedPart(this), visit);
+};
+ranges.iterator = readCells;
 ranges.toArrayValueObject = function readNewCells(useCache = true) {
+  // `ROWS` reads without the cache, and needs the whole size.
+  const used = useCache ? usedPart(this) : this;
+  if (used !== this) return readRange.call(used);
   const cache = useCache && this.getCalculationCache();
   const columns = cache && keptCells.get(cache)?.();
   const { startRow, endRow, startColumn, endColumn } = this.getRangePosition();
