@@ -39,9 +39,15 @@ function changeRanges(formula: string, change: (first: string, last: string) => 
   });
 }
 
-/** Turns `B$5:B1` into `B1:B$5`. Copied to other rows, the two mean different cells. */
+/**
+ * Turns `B$5:B1` into `B1:B$5`. Copied to other rows, the two mean different cells. Without a single "$", they don't, and
+ * `=== 14:05 ===` is no formula.
+ */
 export const orderRanges = (formula: string): string =>
-  changeRanges(formula, (first, last) => (numberOf(first) > numberOf(last) ? [last, first] : [first, last]));
+  changeRanges(formula, (first, last) => {
+    const isMixed = first.startsWith('$') !== last.startsWith('$');
+    return isMixed && numberOf(first) > numberOf(last) ? [last, first] : [first, last];
+  });
 
 /**
  * When a row is inserted, `A2:A1048576` would become `A3:A1048577`, which other programs can't read. `inserted` are the new
