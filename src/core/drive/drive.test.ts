@@ -233,6 +233,7 @@ test('only a version that another program may have missed leads to a question', 
 test.each([
   ['has been closed since yesterday', '值班.txt', 24],
   ['would ask itself', '值班.xlsx', 0],
+  ['would ask itself', '值班.doc', 0],
 ])(
   'a version that was renewed after another program got the file leads to no question if that program %s',
   async (_why, name, hours) => {

@@ -2,7 +2,7 @@ import { type Stats, existsSync } from 'node:fs';
 import { rm, rmdir, stat } from 'node:fs/promises';
 import { basename, dirname, join } from 'node:path';
 import { StateFile } from '#core/base';
-import { isOfficePreviewTarget } from '#shared/files/preview-kinds';
+import { fileTypeOf, previewKind } from '#shared/files/preview-kinds';
 import { type Fields, fieldsOf, itemsOf, textOf } from '#shared/lib/fields';
 import { type ContentMark, digestContent, hasContent } from '../content-mark.ts';
 import type { DriveVersion } from '../rest/replies.ts';
@@ -32,6 +32,10 @@ const FORMAT = {
   parse: (json: unknown) => (Array.isArray(json) ? itemsOf(json) : undefined),
   serialize: (copies: Fields[]) => JSON.stringify(copies),
 };
+
+/** Includes the older formats and CSV, which have no preview of their own kind. */
+const isForOffice = (path: string) =>
+  fileTypeOf(path).icon === 'sheet' || ['office', 'unsupported'].includes(previewKind(path));
 
 /** A local file that was made from a cloud file. */
 export interface LocalCopy {
@@ -110,7 +114,7 @@ export class LocalCopies {
    * one.
    */
   notePassedOn(path: string): void {
-    const isMeant = (copy: Fields) => String(copy.path).startsWith(path) && !isOfficePreviewTarget(String(copy.path));
+    const isMeant = (copy: Fields) => String(copy.path).startsWith(path) && !isForOffice(String(copy.path));
     const now = { passedOnAt: Date.now(), passedOn: undefined };
     this.#change((copies) => copies.map((copy) => (isMeant(copy) ? { ...copy, ...now } : copy)));
   }
