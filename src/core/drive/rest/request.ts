@@ -69,14 +69,16 @@ export async function sendOnce(
     file.once('error', (error) => 'syscall' in error && own.abort(error));
     for await (const chunk of file as AsyncIterable<Buffer>) {
       sent += chunk.length;
-      idle.refresh();
       if (sent > end - start) {
         const now = await find();
         // A program that puts another file in its place leaves the one that is being sent as it was.
         if (now?.ino === found.ino && now.mtimeMs !== mtimeMs) return refuseChangedFile();
+        // It may take longer, since it may download the stored file to compare it.
+        idle.clear();
         await spec.beforeEnd?.().catch((error: unknown) => own.abort(error));
       }
       if (own.signal.aborted) return;
+      idle.refresh();
       spec.onBytes?.(sent);
       yield chunk;
     }

@@ -1,8 +1,16 @@
-import { expect, test } from 'vitest';
+import { once } from 'node:events';
+import { mkdtemp, rm, stat, writeFile } from 'node:fs/promises';
+import { createServer } from 'node:http';
+import type { AddressInfo } from 'node:net';
+import { tmpdir } from 'node:os';
+import { dirname, join } from 'node:path';
+import { expect, onTestFinished, test } from 'vitest';
 import { DRIVE_SPACE_FULL_CODE as FULL } from '#shared/drive/protocol';
+import { delay } from '#shared/lib/async';
 import { createDriveBaseUrlResolver } from './base-url.ts';
 import { normalizeDriveHostname } from './hostname.ts';
 import { hasSpaceFullCode, parseDriveEditedTime } from './replies.ts';
+import { sendOnce } from './request.ts';
 import { buildDriveListUrl, entryIdOf, normalizeListOptions } from './urls.ts';
 
 test("a search word can't leave its literal", () => {
@@ -51,4 +59,23 @@ test('the configuration may only name an HTTPS address, and only a usable one is
     'https://secure',
     'https://secure',
   ]);
+});
+
+test('the check before the end of a range may take longer than the connection may be idle', async () => {
+  const path = join(await mkdtemp(join(tmpdir(), 'range-')), 'a.txt');
+  onTestFinished(() => rm(dirname(path), { recursive: true }));
+  await writeFile(path, 'x');
+  const server = createServer((request, response) => request.resume().on('end', () => response.end()));
+  await once(server.listen(0, '127.0.0.1'), 'listening');
+  onTestFinished(() => void server.close());
+  const response = await sendOnce({
+    method: 'PUT',
+    url: `http://127.0.0.1:${(server.address() as AddressInfo).port}`,
+    fileRange: { path, start: 0, end: 0, mtimeMs: (await stat(path)).mtimeMs },
+    headers: {},
+    beforeEnd: () => delay(1000),
+    timeoutMs: 500,
+    timeoutText: '',
+  });
+  expect(response.status).toBe(200);
 });
