@@ -1459,14 +1459,18 @@ test('an error that the user causes is saved, and results that the grid cannot c
 });
 
 test('a formula that no program can read is saved as its text, and stays a formula in the editor', async () => {
-  const typed = ['=A1*/2', '=SUM(A1:A2))', '=A1&“中”', '=A1#2', '=5x+A1', '=SUMM(A1,"（")', '=SUM(A1#)'];
+  const typed = ['=A1*/2', '=SUM(A1:A2))', '=A1&“中”', '=ROUND(A1)', '=A1#2', '=5x+A1'];
+  const mistaken = ['=SUMM(A1,"（")', '=SUM(A1#)', '=SUM(N:N)/0'];
   await open('笔误.xlsx', xlsxOf([{ rows: [[1], [2]] }]));
   for (const [index, formula] of typed.entries()) await editor.type(`B${index + 1}`, formula);
+  for (const [index, formula] of mistaken.entries()) await editor.type(`C${index + 1}`, formula);
   await save();
   const cell = await cellsOnDisk('笔误.xlsx');
-  const stored = typed.map((_, index) => cell(`B${index + 1}`));
-  expect(stored.map((each) => each?.value)).toEqual([...typed.slice(0, 5), { error: '#NAME?' }, { error: '#REF!' }]);
-  expect(stored.map((each) => Boolean(each?.formula))).toEqual([false, false, false, false, false, true, true]);
+  const texts = typed.map((_, index) => cell(`B${index + 1}`));
+  expect(texts.map((each) => [each?.value, each?.formula])).toEqual(typed.map((text) => [text, undefined]));
+  const errors = mistaken.map((_, index) => cell(`C${index + 1}`));
+  expect(errors.map((each) => each?.value)).toEqual(['#NAME?', '#REF!', '#DIV/0!'].map((error) => ({ error })));
+  expect(errors.every((each) => each?.formula)).toBe(true);
   await editor.type('B1', '=A1*2');
   // The table is missing.
   await editor.type('B2', '=IFERROR(SUM(表[[#All],[量]]),0)');
