@@ -66,8 +66,8 @@ const REFERENCE = new RegExp(
 );
 
 function readAreas(formula: string, ownSheet: string, order: string[], named: ReadonlyMap<string, Area[]>): Area[] {
-  // INDIRECT can read any cell, and OFFSET any of the same sheet.
-  if (/\bINDIRECT\(/i.test(formula)) return [{ sheetNames: order, range: WHOLE_SHEET }];
+  // INDIRECT can read any cell, and OFFSET any of the same sheet. `ROW(INDIRECT("1:9"))` only counts.
+  if (/(?<!\bROW\()\bINDIRECT\(/i.test(formula)) return [{ sheetNames: order, range: WHOLE_SHEET }];
   const areas = Array.from(formula.matchAll(REFERENCE)).flatMap(([token, quoted, plain, cells, column]) => {
     const range = cells && rangeOfCells(cells);
     if (!range) return named.get(token.toLowerCase()) ?? [];

@@ -301,6 +301,7 @@ test.each([
   ['SUM(S1:三月!B1)', true],
   ["SUM('S1:封 面'!B2,二月:三月!B1)", false],
   ['INDIRECT("\'封 面\'!B"&amp;1)', true],
+  ['SUM(ROW(INDIRECT("1:9")))', false],
   ["SUM(OFFSET('封 面'!A1,0,0,1,2))", true],
   ['SUM(OFFSET(三月!A1,0,0,1,2))', false],
 ])('%s is a result for today: %s', async (formula, isForToday) => {
