@@ -65,14 +65,18 @@ export function limitKeptRanges(runtime: IFormulaRuntimeService): void {
 const ranges = BaseReferenceObject.prototype;
 const { toArrayValueObject: readRange, iterator: readAllCells } = ranges;
 
-/** A range such as `A1:XFD1048576` is read as far as cells are in use, as `A:A` is. Reading all 17 billion would take hours. */
+/** The engine would take over 20 seconds for more. */
+const MAX_READ_CELLS = 100_000_000;
+
+/** `A1:XFD1048576` is read as far as cells are in use, as `A:A` is. It has 17 billion. */
 function usedPart(range: BaseReferenceObject): BaseReferenceObject {
-  const { endRow, endColumn } = range.getRangeData();
-  // Of whole rows and columns, these are no numbers.
-  if (endRow < MAX_ROWS - 1 || endColumn < MAX_COLUMNS - 1) return range;
+  const { startRow, startColumn, endRow, endColumn } = range.getRangeData();
+  // The ends of whole rows and columns are no numbers.
+  const size = (endRow - startRow + 1 || MAX_ROWS) * (endColumn - startColumn + 1 || MAX_COLUMNS);
+  if (size <= MAX_READ_CELLS) return range;
   const position = range.getRangePosition();
-  position.endRow = Math.max(position.startRow, range.getActiveSheetRowCount() - 1);
-  position.endColumn = Math.max(position.startColumn, range.getActiveSheetColumnCount() - 1);
+  position.endRow = Math.min(position.endRow, range.getActiveSheetRowCount() - 1);
+  position.endColumn = Math.min(position.endColumn, range.getActiveSheetColumnCount() - 1);
   return Object.create(range, { getRangePosition: { value: () => position } }) as BaseReferenceObject;
 }
 
