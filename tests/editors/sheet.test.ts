@@ -896,12 +896,13 @@ test('formulas stay whole when a row is inserted', async () => {
   ]);
 });
 
-test('a range that is typed or pasted backwards means the right cells in the next row, too', async () => {
+test('a range that is written backwards or ends with the sheet is right in the next row, too', async () => {
   await open('倒序.xlsx', xlsxOf([{ rows: [1, 2, 3, 4, 5].map((value) => [value]) }]));
   await editor.type('B4', '=SUM(A$5:A1)');
   await editor.select('C4');
   await paste('=SUM(A$5:$A1)');
-  await editor.select('B4:C4');
+  await editor.type('D4', '=SUM(A2:A1048576)');
+  await editor.select('B4:D4');
   await page.keyboard.press('Control+c');
   await editor.select('B5');
   await page.keyboard.press('Control+v');
@@ -910,13 +911,14 @@ test('a range that is typed or pasted backwards means the right cells in the nex
       // A paste ends only after a moment.
       await page.keyboard.press('Control+s');
       const cell = await cellsOnDisk('倒序.xlsx');
-      return ['B4', 'C4', 'B5', 'C5'].map((address) => [cell(address)?.formula, cell(address)?.value]);
+      return ['B4', 'C4', 'B5', 'C5', 'D5'].map((address) => [cell(address)?.formula, cell(address)?.value]);
     })
     .toEqual([
       ['SUM(A1:A$5)', 15],
       ['SUM(A1:$A$5)', 15],
       ['SUM(A2:A$5)', 14],
       ['SUM(A2:$A$5)', 14],
+      ['SUM(A3:A1048576)', 12],
     ]);
 });
 

@@ -50,8 +50,8 @@ export const orderRanges = (formula: string): string =>
   });
 
 /**
- * When a row is inserted, `A2:A1048576` would become `A3:A1048577`, which other programs can't read. `inserted` are the new
- * cells, counted from 0.
+ * When a row is inserted or the formula is copied, `A2:A1048576` would become `A3:A1048577`, which other programs can't
+ * read. `inserted` are the new cells, counted from 0.
  */
 export const endWithSheet = (formula: string, inserted?: { startRow: number; startColumn: number }): string =>
   changeRanges(formula, (first, last) => {
