@@ -7,6 +7,8 @@ const REFERENCE = new RegExp(
   String.raw`${LITERAL}|(?<![\p{L}\d_.])(${CELL}(?::${CELL})?|\$?[A-Z]{1,3}:\$?[A-Z]{1,3}|\$?\d+:\$?\d+)(?![\p{L}\d_.(!\[])`,
   'giu',
 );
+/** Would be to the right of XFD, the last column. So `YTD2024` is a name. */
+const NAME = /^(?:[YZ][A-Z]{2}|X[G-Z][A-Z]|XF[E-Z])\d/i;
 const LINES = /\$?(?:[A-Z]+|\d+)/gi;
 
 /** What would be before the first line of a sheet is counted from its last one. */
@@ -20,7 +22,7 @@ export function shiftFormula(formula: string, rows: number, columns: number): st
     return columnLabel(wrap(decodeCellAddress(`${part}1`).column + columns, MAX_COLUMNS));
   };
   return formula.replace(REFERENCE, (token, reference?: string) =>
-    reference ? reference.replace(LINES, shift) : token,
+    reference && !NAME.test(reference) ? reference.replace(LINES, shift) : token,
   );
 }
 
