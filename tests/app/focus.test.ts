@@ -176,6 +176,8 @@ test('a message is sent right after its permissions were chosen, by mouse or by 
   await page.keyboard.type('第四件事');
   await page.getByTestId('composer-permission').press('Enter');
   await page.getByRole('menuitem', { name: '默认权限' }).press('Enter');
+  // A key that comes before the menu has closed is lost.
+  await page.locator('[data-testid="composer-permission"]:focus').waitFor();
   for (const key of ['Shift+Tab', 'Shift+Tab', 'Enter']) await page.keyboard.press(key);
   await page.getByTestId('chat-user').filter({ hasText: '第四件事' }).waitFor();
 });

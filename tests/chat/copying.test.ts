@@ -20,6 +20,10 @@ async function startAnswered(text: string): Promise<void> {
   await page.getByText('点数消耗').waitFor();
 }
 
+/** Scrolling is noticed with the next frame. */
+const drawn = () =>
+  page.evaluate(() => new Promise((resolve) => requestAnimationFrame(() => requestAnimationFrame(resolve))));
+
 /** Empties the clipboard, copies, and returns the new content. */
 async function copied(copy: () => Promise<void>, type = 'text/plain'): Promise<string> {
   await page.evaluate(() => navigator.clipboard.writeText(''));
@@ -45,10 +49,10 @@ test('a selection is copied without the colours of the window, formulas as TeX a
   expect(html).toMatch(/<h4>怎么做<\/h4>.*<li><strong>说清目标<\/strong>/s);
   expect(html).not.toContain('color');
 
-  // Scrolling closes the menu, and the event for it comes only with the next frame.
+  // Scrolling closes the menu.
   const row = answer().getByText('备齐材料').first();
   await row.scrollIntoViewIfNeeded();
-  await page.evaluate(() => new Promise((resolve) => requestAnimationFrame(() => requestAnimationFrame(resolve))));
+  await drawn();
   await row.click({ button: 'right' });
   expect(await copied(() => menuItem('复制').click(), 'text/html')).toContain('<table');
 
@@ -68,6 +72,7 @@ test('text stays in place while it is being selected, and then the list follows 
       return view.scrollTop - before;
     });
   await list.evaluate((view) => view.scrollTo({ top: view.scrollHeight }));
+  await drawn();
   expect(await grow()).toBe(50);
   const { x, y } = (await answer().locator('p, li').last().boundingBox())!;
   await page.mouse.move(x + 2, y + 5);
