@@ -205,8 +205,8 @@ test('a copy that was sent with a message follows its file, unless it was change
 
 test('only a version that another program may have missed leads to a question', async () => {
   const { service, stored } = await setUp();
-  const { id } = stored.addFile('排班.txt', '周一');
-  const sent = await service.download({ id, name: '排班.txt', use: 'attach' });
+  const { id } = stored.addFile('海报.psd', '周一');
+  const sent = await service.download({ id, name: '海报.psd', use: 'attach' });
   if (!sent.ok) return expect.unreachable();
   const { path } = sent;
   const renew = async (text: string) => {
@@ -215,7 +215,7 @@ test('only a version that another program may have missed leads to a question', 
   };
   async function save(text: string, overwrite: 'changed' | 'unchanged' = 'unchanged') {
     await writeFile(path, text);
-    return (await service.upload({ path, name: '排班.txt', parentId: 'root', overwrite })).ok;
+    return (await service.upload({ path, name: '海报.psd', parentId: 'root', overwrite })).ok;
   }
   await renew('周二');
   expect(await save('没有交给别的程序')).toBe(true);

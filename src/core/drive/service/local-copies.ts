@@ -2,7 +2,7 @@ import { type Stats, existsSync } from 'node:fs';
 import { rm, rmdir, stat } from 'node:fs/promises';
 import { basename, dirname, join } from 'node:path';
 import { StateFile } from '#core/base';
-import { fileTypeOf, previewKind } from '#shared/files/preview-kinds';
+import { fileTypeOf } from '#shared/files/preview-kinds';
 import { type Fields, fieldsOf, itemsOf, textOf } from '#shared/lib/fields';
 import { type ContentMark, digestContent, hasContent } from '../content-mark.ts';
 import type { DriveVersion } from '../rest/replies.ts';
@@ -34,8 +34,10 @@ const FORMAT = {
 };
 
 /** Includes the older formats and CSV, which have no preview of their own kind. */
-const isForOffice = (path: string) =>
-  fileTypeOf(path).icon === 'sheet' || ['office', 'unsupported'].includes(previewKind(path));
+function isForOffice(path: string): boolean {
+  const { icon, viewer } = fileTypeOf(path);
+  return icon === 'sheet' || icon === 'slides' || (icon === 'text' && ['docx', 'none'].includes(viewer));
+}
 
 /** A local file that was made from a cloud file. */
 export interface LocalCopy {
