@@ -1,4 +1,4 @@
-import { MAX_COLUMNS, MAX_ROWS, columnLabel, decodeCellAddress } from '../address.ts';
+import { MAX_COLUMNS, MAX_ROWS, columnLabel, decodeCellAddress, isInsideSheet, matchCellAddress } from '../address.ts';
 
 /** Texts, quoted sheet names and table columns, whose content only looks like a formula. */
 export const LITERAL = String.raw`"[^"]*"|'[^']*'|\[(?:[^[\]]|\[[^\]]*\])*\]`;
@@ -7,12 +7,16 @@ const REFERENCE = new RegExp(
   String.raw`${LITERAL}|(?<![\p{L}\d_.])(${CELL}(?::${CELL})?|\$?[A-Z]{1,3}:\$?[A-Z]{1,3}|\$?\d+:\$?\d+)(?![\p{L}\d_.(!\[])`,
   'giu',
 );
-/** Would be to the right of XFD, the last column. So `YTD2024` is a name. */
-const NAME = /^(?:[YZ][A-Z]{2}|X[G-Z][A-Z]|XF[E-Z])\d/i;
 const LINES = /\$?(?:[A-Z]+|\d+)/gi;
 
 /** What would be before the first line of a sheet is counted from its last one. */
 const wrap = (line: number, count: number) => ((line + count - 1) % count) + 1;
+
+/** `YTD2024` would be to the right of the last column, and `D20240101` below the last row. */
+function isName(reference: string): boolean {
+  const cell = matchCellAddress(reference);
+  return cell !== undefined && !isInsideSheet(cell);
+}
 
 /** Returns the formula as it reads when copied by this many rows and columns. */
 export function shiftFormula(formula: string, rows: number, columns: number): string {
@@ -22,7 +26,7 @@ export function shiftFormula(formula: string, rows: number, columns: number): st
     return columnLabel(wrap(decodeCellAddress(`${part}1`).column + columns, MAX_COLUMNS));
   };
   return formula.replace(REFERENCE, (token, reference?: string) =>
-    reference && !NAME.test(reference) ? reference.replace(LINES, shift) : token,
+    reference && !isName(reference) ? reference.replace(LINES, shift) : token,
   );
 }
 
