@@ -46,7 +46,8 @@ test('lists a folder in pages, folders first and in natural order', async () => 
 test('finds new files, also copies that keep the time of the original, but none of tools', async () => {
   await put('旧.txt');
   const since = (await stat(join(root, '旧.txt'))).birthtimeMs + 1;
-  await delay(5);
+  // The clock for files may stand still for some milliseconds.
+  await delay(30);
   for (const name of [
     '合同.docx',
     '按部门/销售部.xlsx',
