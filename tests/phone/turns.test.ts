@@ -2,6 +2,7 @@ import { readFile, readdir } from 'node:fs/promises';
 import { join } from 'node:path';
 import { beforeAll, describe, expect, test } from 'vitest';
 import type { ZarnApi } from '#shared/bridge/contract';
+import { DRIVE_FILES_PATH } from '#shared/drive/protocol';
 import { DIALECTS } from '../support/dialects.ts';
 import { chooseForRow, openMyFiles, saveElsewhere, storedDrive } from '../support/drive.ts';
 import { computer, control, page, restartApp, setUpJourney } from '../support/journey.ts';
@@ -142,6 +143,31 @@ describe.each(DIALECTS.slice(0, 2))('dialect: $dialect', ({ env }) => {
     await askOnPhone(phone, `读取 ${copy}`);
     await phoneButton(phone, '本次允许').click();
     await phoneSays(phone, '单价 120');
+  });
+
+  test('a stop that the computer misses counts for a question that still waits for the drive', async () => {
+    const phone = await openPhone();
+    storedDrive().addFile('报价.md', '单价 100');
+    await openMyFiles();
+    await chooseForRow('报价.md', '添加到任务');
+    await ask(page, '核对单价');
+    await desktopSays('已完成');
+    await phone.getByRole('button', { name: '核对单价' }).click();
+    const entry = `${DRIVE_FILES_PATH}/${storedDrive().find('报价.md')!.id}`;
+    let answerDrive = () => {};
+    control.delays[entry] = new Promise((resolve) => (answerDrive = resolve));
+    const before = control.requests[entry] ?? 0;
+    await askOnPhone(phone, '慢慢说完');
+    await expect.poll(() => control.requests[entry], WAIT).toBe(before + 1);
+    control.phoneCloud.handshake = 'close';
+    for (const relay of cloud().peers.phoneCloud) relay.cut();
+    await phoneButton(phone, '停止').click();
+    await phoneSays(phone, '已停止');
+    control.phoneCloud.handshake = 'accept';
+    await expect.poll(() => cloud().peers.phoneCloud.size, WAIT).toBe(1);
+    answerDrive();
+    delete control.delays[entry];
+    await desktopSays('已停止');
   });
 
   test("a phone turn's card survives a reload and a failed answer", async () => {

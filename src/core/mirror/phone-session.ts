@@ -213,7 +213,8 @@ export async function openPhoneSession(
     onConnected(isFirst) {
       reports.reportMissedEnds();
       catchUp.begin([updates.applyMissedAnswers(), updates.applyMissedChanges()]);
-      void updates.applyMissedStops();
+      // A question that still waits for the drive may be the one that was stopped.
+      void relay.whenHandled().then(() => updates.applyMissedStops());
       void topics.pushUnsentReads();
       void agent.finishDeletions();
       // The first read of the topics may have failed while the network was down.

@@ -92,6 +92,10 @@ export class Downlink {
     this.#generation += 1;
   }
 
+  whenHandled(): Promise<void> {
+    return this.#queue.run(async () => undefined);
+  }
+
   async #dispatch({ text, value }: RelayFrame, signal: AbortSignal, isDropped: () => boolean): Promise<void> {
     const { log, allowsMobileConnect, conversationOfTask, emitMirror, forwardToPlugin, forwardToPelvo } = this.#deps;
     if (isTooDeep(value)) throw new Error(`嵌套过深（len=${text.length}）`);

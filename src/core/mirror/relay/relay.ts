@@ -138,6 +138,11 @@ export class CloudWsRelay {
     return this.#link.check();
   }
 
+  /** Resolves once the frames that have arrived so far are handled. */
+  whenHandled(): Promise<void> {
+    return this.#downlink.whenHandled();
+  }
+
   stop(): void {
     this.#downlink.dropQueuedFrames();
     this.endTurns();
