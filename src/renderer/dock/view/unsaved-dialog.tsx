@@ -72,7 +72,7 @@ function UnsavedQuestion({
     if (isCancelled.current) return;
     if (failed.length === 0) return onProceed();
     setSaving(undefined);
-    setError(`${quoted(failed)}未能保存，请回到它的标签页查看原因。`);
+    setError(`${quoted(failed)}未能保存，原因见提示或它的标签页。`);
   }
 
   const texts = [reason];
