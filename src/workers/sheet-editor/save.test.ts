@@ -585,9 +585,13 @@ test.each([
 });
 
 test('only references are shifted, and only calls get a prefix', () => {
-  expect(shiftFormula(`LOG10(A1)*YTD2024/D20240101+SUM($A1:B$2,C:C,3:3)+'Q1 A1'!A1+Q1!A1&"A1"`, 1, 1)).toBe(
-    `LOG10(B2)*YTD2024/D20240101+SUM($A2:C$2,D:D,4:4)+'Q1 A1'!B2+Q1!B2&"A1"`,
-  );
+  expect(
+    shiftFormula(
+      `LOG10(A1)*YTD2024/D20240101+SUM(YTD2023:YTD2024,YTD2023:A1,$A1:B$2,C:C,3:3)+'Q1 A1'!A1+Q1!A1&"A1"`,
+      1,
+      1,
+    ),
+  ).toBe(`LOG10(B2)*YTD2024/D20240101+SUM(YTD2023:YTD2024,YTD2023:B2,$A2:C$2,D:D,4:4)+'Q1 A1'!B2+Q1!B2&"A1"`);
   const stored = '_xlfn._xlws.SORT(A:A)&_xlfn.CONCAT("IFS(")&_xlfn.AGGREGATE(9,5,A:A)&_xlfn.UNKNOWN()';
   expect(toGridFormula(stored)).toBe('=SORT(A:A)&CONCAT("IFS(")&AGGREGATE(9,5,A:A)&_xlfn.UNKNOWN()');
   expect(toStoredFormula(toGridFormula(stored))).toBe(stored);

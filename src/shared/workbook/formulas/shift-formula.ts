@@ -13,7 +13,7 @@ const LINES = /\$?(?:[A-Z]+|\d+)/gi;
 const wrap = (line: number, count: number) => ((line + count - 1) % count) + 1;
 
 /** `YTD2024` would be to the right of the last column, and `D20240101` below the last row. */
-function isName(reference: string): boolean {
+export function isName(reference: string): boolean {
   const cell = matchCellAddress(reference);
   return cell !== undefined && !isInsideSheet(cell);
 }
@@ -25,8 +25,10 @@ export function shiftFormula(formula: string, rows: number, columns: number): st
     if (/\d/.test(part)) return String(wrap(Number(part) + rows, MAX_ROWS));
     return columnLabel(wrap(decodeCellAddress(`${part}1`).column + columns, MAX_COLUMNS));
   };
+  // In `YTD2023:B5`, only one end is a name.
+  const shiftEnd = (end: string) => (isName(end) ? end : end.replace(LINES, shift));
   return formula.replace(REFERENCE, (token, reference?: string) =>
-    reference && !isName(reference) ? reference.replace(LINES, shift) : token,
+    reference ? reference.split(':').map(shiftEnd).join(':') : token,
   );
 }
 
@@ -64,7 +66,8 @@ export const endWithSheet = (formula: string, inserted?: { startRow: number; sta
     const isRow = /\d/.test(last);
     const count = isRow ? MAX_ROWS : MAX_COLUMNS;
     const excess = numberOf(last) - count;
-    if (excess <= 0) return [first, last];
+    // `YTD2023:YTD2024` are names.
+    if (excess <= 0 || numberOf(first) > count) return [first, last];
     const moveTo = (line: string, target: number) =>
       line.replace(/[^$]+/, isRow ? String(target) : columnLabel(target));
     // A range that had all rows still has them.

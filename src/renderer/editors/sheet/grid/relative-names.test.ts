@@ -1,5 +1,6 @@
 import {
   IDefinedNamesService,
+  LexerTreeBuilder,
   SheetInterceptorService,
   UniverFormulaEnginePlugin,
   UniverSheetsFormulaPlugin,
@@ -10,12 +11,14 @@ import { afterAll, expect, test } from 'vitest';
 import { repairEngine } from '#shared/workbook/calculation/repair-engine';
 import { keepRelativeNames } from './relative-names.ts';
 
+const FORMULA = '=B5*D20240101+SUM(YTD2023:YTD2024)';
+
 const univer = new Univer({ locale: LocaleType.ZH_CN });
 univer.registerPlugins([[UniverSheetsPlugin], [UniverFormulaEnginePlugin], [UniverSheetsFormulaPlugin]]);
 univer.createUnit<IWorkbookData, never>(UniverInstanceType.UNIVER_SHEET, {
   id: 'book',
   sheetOrder: ['s'],
-  sheets: { s: { id: 's', name: 'S1', rowCount: 99, columnCount: 9 } },
+  sheets: { s: { id: 's', name: 'S1', rowCount: 99, columnCount: 9, cellData: { 4: { 0: { f: FORMULA } } } } },
 });
 // oxlint-disable-next-line no-underscore-dangle -- This is how the library hands out its services.
 const services = univer.__getInjector();
@@ -63,4 +66,12 @@ test.each([
   );
   expect(changed!.formulaOrRefString.replaceAll("'S1'", 'S1')).toBe(expected);
   expect(restored).toMatchObject(name);
+});
+
+test('names that look like cells outside the sheet stay the same when a formula is filled or a row is inserted', () => {
+  const moved = FORMULA.replace('B5', 'B6');
+  expect(services.get(LexerTreeBuilder).moveFormulaRefOffset(FORMULA, 0, 1)).toBe(moved);
+  const params = { unitId: 'book', subUnitId: 's', range: ROW_1 };
+  const { redos } = services.get(SheetInterceptorService).onCommandExecute({ id: 'sheet.command.insert-row', params });
+  expect(JSON.stringify(redos)).toContain(`"${moved}"`);
 });
