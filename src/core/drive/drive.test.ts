@@ -464,6 +464,11 @@ test("a message's copy with changes that the drive lacked can be saved back with
   await writeFile(sent, '一百三十，助手改过');
   const saved = await service.upload({ path: sent, parentId: 'root', overwrite: 'unchanged' });
   expect([saved, await textAt(stored.contentFile(id))]).toMatchObject([{ ok: true, fileId: id }, '一百三十，助手改过']);
+  // It is now the user's version, too.
+  expect(await Promise.all([get('open'), get('attach')].map(async (path) => textAt(await path)))).toEqual([
+    '一百三十，助手改过',
+    '一百三十，助手改过',
+  ]);
 });
 
 test("each message gets a copy of its own, with the user's changes and without those of another task", async () => {

@@ -135,6 +135,7 @@ export function createCloudFilesService(options: CloudFilesServiceOptions) {
       // If the size differs, somebody else has stored another version meanwhile, which isn't in this copy.
       const version = stored && (stored.size ?? file.size) === file.size ? stored : undefined;
       await copies.rebase({ id, path: filePath, version, file });
+      if (id === copy.id) await copies.noteContinued(copy).catch(() => undefined);
     }
     return result;
   }

@@ -154,6 +154,17 @@ export class LocalCopies {
     this.#update(copy.path, { ...(await this.#recordOf(copy)), passedOn: undefined });
   }
 
+  /**
+   * The cloud now has what was made from `base`. An opened copy with the same content then has no changes that the cloud
+   * lacks, and is only outdated.
+   */
+  async noteContinued(base: LocalCopy): Promise<void> {
+    const copy = await this.opened(base.id);
+    if (!copy?.isChanged || copy.path === base.path) return;
+    const file = await stat(copy.path);
+    if (await hasContent(copy.path, file, base.original)) await this.rebase({ ...copy, file });
+  }
+
   /** Forgets the copy that `opened` returns. It is swept like one without changes. */
   async giveUpOpened(id: string): Promise<void> {
     const copy = await this.opened(id);
