@@ -104,9 +104,10 @@ blanks.compare = function compareWithEach(other, operator) {
 /* oxlint-disable no-underscore-dangle -- The library has no other place to change this. */
 const texts = StringValueObject.prototype as unknown as ComparedText;
 const { compare: compareText, _checkWildcard: matchPattern, convertToNumberObjectValue: toNumber } = texts;
-/** The grid knows "2025/3/1", but not "2025年3月1日". */
+/** The grid knows "2025/3/1", but not "2025年3月1日". In China, "2025.3.1" is no date. */
 texts.convertToNumberObjectValue = function readChineseDates() {
   const text = this.getValue();
+  if (/^\s*\d+\.\d+\.\d/.test(text)) return ErrorValueObject.create(ErrorType.VALUE);
   const date = text.replace(
     /^\s*(\d{4})年(\d{1,2})月(?:(\d{1,2})日)?/,
     (_, year, month, day = 1) => `${year}/${month}/${day}`,

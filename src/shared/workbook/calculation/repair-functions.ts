@@ -187,7 +187,9 @@ export function repairFunctions(services: Injector): void {
   wrap('DAVERAGE DCOUNT DCOUNTA DGET DMAX DMIN DSUM', withDatabaseCriteria);
   wrap('N', forEachItem);
   wrap('ABS EXP LN LOG10 MOD POWER ROUND ROUNDDOWN ROUNDUP SQRT', withTextsAsNumbers);
-  wrap('DATEDIF DAY DAYS EDATE EOMONTH MONTH NETWORKDAYS WEEKDAY WEEKNUM WORKDAY YEAR', withTextsAsNumbers);
+  wrap('YEARFRAC', withActualYears);
+  wrap('DATEDIF DAY DAYS DAYS360 EDATE EOMONTH ISOWEEKNUM MONTH NETWORKDAYS', withTextsAsNumbers);
+  wrap('WEEKDAY WEEKNUM WORKDAY YEAR YEARFRAC', withTextsAsNumbers);
   // The grid would take a start, number of days or weekend from a cell for 0.
   wrap('WORKDAY.INTL', (calculate) => (...values) => {
     const single = values.slice(0, 3).map((value) => (isSingle(value) ? value.getFirstCell() : value));
@@ -201,7 +203,6 @@ export function repairFunctions(services: Injector): void {
   wrap('MAXA MINA', withoutBlanks);
   wrap('DEVSQ FREQUENCY GEOMEAN HARMEAN KURT NPV SKEW SKEW.P TRIMMEAN', withoutTexts);
   wrap('F.TEST FTEST PERCENTRANK PERCENTRANK.EXC PERCENTRANK.INC', withoutTexts);
-  wrap('YEARFRAC', withActualYears);
   wrap('DB', withLastMonths);
   wrap('CODE', withChineseCodes);
   wrap('CHAR', withChineseCharacters);
@@ -509,12 +510,12 @@ const withoutBlanks =
       }),
     );
 
-/** The grid knows "2025/3/1", but not "2025年3月1日". */
+/** The function reads dates by itself, and not as the other formulas do. */
 const withChineseDates =
   (calculate: Calculate): Calculate =>
   (value) => {
     const text = isSingle(value!) ? value.getFirstCell() : value!;
-    return text.isString() && String(text.getValue()).includes('年')
+    return text.isString() && /年|\d\.\d+\.\d/.test(String(text.getValue()))
       ? text.convertToNumberObjectValue()
       : calculate(text);
   };
