@@ -25,7 +25,8 @@ export function builtInNumberFormat(id: number): string | undefined {
 }
 
 export function isDateFormat(format: string | undefined): boolean {
-  return format !== undefined && SSF.is_date(format);
+  // The library takes the letters of `CNY #,##0` for a year.
+  return format !== undefined && SSF.is_date(format) && !/#/.test(format.replace(/"[^"]*"|\\.|\[[^\]]*\]/g, ''));
 }
 
 /** The library rejects currency signs, Chinese characters and the dots of a date unless they are quoted. */
