@@ -72,13 +72,17 @@ lists.usesInvertedIndexCache = function usesIndexInFunctions() {
 
 const numbers = NumberValueObject.prototype;
 const compareNumber = numbers.compare;
-/** The grid rounds both numbers first, which takes long and only matters if they are nearly equal. */
+/**
+ * The grid rounds both numbers to 12 digits first, which takes long and only matters if they are nearly equal. Operators
+ * compare 15 digits: `10.1-10=0.1` is false.
+ */
 numbers.compare = function compareUnrounded(other, operator) {
   if (!other.isNumber()) return compareNumber.call(this, other, operator);
-  const [value, otherValue] = [this.getValue(), other.getValue() as number];
+  let [value, otherValue] = [this.getValue(), other.getValue() as number];
   const isApart = Math.abs(value - otherValue) > 1e-7 * Math.max(1, Math.abs(value), Math.abs(otherValue));
-  if (!isApart) return compareNumber.call(this, other, operator);
-  return BooleanValueObject.create(operator.includes(value > otherValue ? '>' : '<'));
+  if (!isApart && !isOperator) return compareNumber.call(this, other, operator);
+  if (!isApart) [value, otherValue] = [Number(value.toPrecision(15)), Number(otherValue.toPrecision(15))];
+  return BooleanValueObject.create(operator.includes(value === otherValue ? '=' : value > otherValue ? '>' : '<'));
 };
 
 /** A smaller rest of an addition or subtraction only comes from binary rounding. */
@@ -92,6 +96,16 @@ for (const name of ['plusBy', 'minusBy'] as const) {
     return rest > 0 && rest < Math.abs(Number(value)) * ROUNDING ? NumberValueObject.create(0) : result;
   };
 }
+
+const findRemainder = numbers.mod;
+/** `8.7*100` is slightly less than 870. INT takes it for 870, so MOD must not give 1. */
+numbers.mod = function modLikeInt(divisor) {
+  const remainder = findRemainder.call(this, divisor);
+  const [value, limit] = [this.getValue(), Number(divisor.getValue())];
+  if (!remainder.isNumber() || (Number.isInteger(value) && Number.isInteger(limit))) return remainder;
+  const missing = Math.abs(limit - Number(remainder.getValue()));
+  return missing < Math.abs(value) * ROUNDING ? NumberValueObject.create(0) : remainder;
+};
 
 const blanks = NullValueObject.prototype;
 const compareBlank = blanks.compare;

@@ -187,6 +187,11 @@ export function repairFunctions(services: Injector): void {
   wrap('DAVERAGE DCOUNT DCOUNTA DGET DMAX DMIN DSUM', withDatabaseCriteria);
   wrap('N', forEachItem);
   wrap('ABS EXP LN LOG10 MOD POWER ROUND ROUNDDOWN ROUNDUP SQRT', withTextsAsNumbers);
+  // The grid would give 13 for 14 hours that are computed from two times, and MOD gives no rest.
+  wrap('QUOTIENT', (calculate) => (number, divisor) => {
+    const result = calculate(number!, divisor!) as BaseValueObject;
+    return result.isNumber() ? functions.getExecutor('TRUNC')!.calculate(number!.divided(divisor!)) : result;
+  });
   wrap('YEARFRAC', withActualYears);
   wrap('DATEDIF DAY DAYS DAYS360 EDATE EOMONTH ISOWEEKNUM MONTH NETWORKDAYS', withTextsAsNumbers);
   wrap('WEEKDAY WEEKNUM WORKDAY YEAR YEARFRAC', withTextsAsNumbers);
