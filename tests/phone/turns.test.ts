@@ -6,7 +6,7 @@ import { DRIVE_FILES_PATH } from '#shared/drive/protocol';
 import { DIALECTS } from '../support/dialects.ts';
 import { chooseForRow, openMyFiles, saveElsewhere, storedDrive } from '../support/drive.ts';
 import { computer, control, page, restartApp, setUpJourney } from '../support/journey.ts';
-import { approve, ask, startTask } from '../support/person.ts';
+import { approve, ask, headline, startTask } from '../support/person.ts';
 import { askOnPhone, openPhone } from '../support/phone.ts';
 import {
   cloud,
@@ -83,6 +83,19 @@ describe.each(DIALECTS.slice(0, 2))('dialect: $dialect', ({ env }) => {
     await phoneSays(phone, '已停止');
   });
 
+  test('a stop that the cloud has sent to a lost connection ends the phone turn here, too', async () => {
+    const phone = await openPhone();
+    await startOnPhone(phone, '慢慢说完');
+    await phoneSays(phone, '第 2 秒');
+    const [relay] = cloud().peers.phoneCloud;
+    const lost = new Promise<unknown>((resolve) => (relay!.send = resolve));
+    await phoneButton(phone, '停止').click();
+    await lost;
+    relay!.cut();
+    await phoneSays(phone, '已停止');
+    await headline(page).filter({ hasText: '已停止' }).waitFor(WAIT);
+  });
+
   test.each([
     ['desktop', 'phone'],
     ['phone', 'phone'],
@@ -147,13 +160,13 @@ describe.each(DIALECTS.slice(0, 2))('dialect: $dialect', ({ env }) => {
 
   test('a stop that the computer misses counts for a question that still waits for the drive', async () => {
     const phone = await openPhone();
-    storedDrive().addFile('报价.md', '单价 100');
+    storedDrive().addFile('运价.md', '运价 100');
     await openMyFiles();
-    await chooseForRow('报价.md', '添加到任务');
-    await ask(page, '核对单价');
+    await chooseForRow('运价.md', '添加到任务');
+    await ask(page, '核对运价');
     await desktopSays('已完成');
-    await phone.getByRole('button', { name: '核对单价' }).click();
-    const entry = `${DRIVE_FILES_PATH}/${storedDrive().find('报价.md')!.id}`;
+    await phone.getByRole('button', { name: '核对运价' }).click();
+    const entry = `${DRIVE_FILES_PATH}/${storedDrive().find('运价.md')!.id}`;
     let answerDrive = () => {};
     control.delays[entry] = new Promise((resolve) => (answerDrive = resolve));
     const before = control.requests[entry] ?? 0;
