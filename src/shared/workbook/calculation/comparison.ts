@@ -97,6 +97,15 @@ for (const name of ['plusBy', 'minusBy'] as const) {
   };
 }
 
+const add = numbers.plus;
+/** Otherwise the average of a column with "#DIV/0!" would be "#VALUE!". */
+numbers.plus = function addOrKeepError(other) {
+  return other.isError() ? other : add.call(this, other);
+};
+ErrorValueObject.prototype.divided = function keepError() {
+  return this;
+};
+
 const findRemainder = numbers.mod;
 /** `8.7*100` is slightly less than 870. INT takes it for 870, so MOD must not give 1. */
 numbers.mod = function modLikeInt(divisor) {
