@@ -452,6 +452,25 @@ test('changes made here and elsewhere are both kept, and the user hears of the o
   expect(await get('attach')).toMatchObject({ ok: false, changedInDrive: true });
 });
 
+test('a message keeps the changes that were sent with it when the user saves them as another file', async () => {
+  const { service, stored } = await setUp();
+  const { id } = stored.addFile('租金.txt', '原文');
+  const get = async (use: 'open' | 'attach') => {
+    const result = await service.download({ id, name: '租金.txt', use });
+    return result.ok ? result.path : expect.unreachable(result.error);
+  };
+  const path = await get('open');
+  await writeFile(path, '我的修改');
+  const sent = await get('attach');
+  replace(stored, id, '同事的修改');
+  const saved = await service.upload({ path, parentId: 'root', overwrite: 'beside' });
+  expect(await service.renewAttached([sent])).toEqual({ isRenewed: false, mayBeOld: false });
+  expect([saved.ok && saved.fileId === id, await textAt(sent)]).toEqual([false, '我的修改']);
+  if (saved.ok) replace(stored, saved.fileId, '后来的修改');
+  await service.renewAttached([sent]);
+  expect([await textAt(sent), await textAt(await get('open'))]).toEqual(['后来的修改', '同事的修改']);
+});
+
 test("a message's copy with changes that the drive lacked can be saved back without a question", async () => {
   const { service, stored } = await setUp();
   const { id } = stored.addFile('运费.txt', '10');

@@ -136,6 +136,7 @@ export function createCloudFilesService(options: CloudFilesServiceOptions) {
       const version = stored && (stored.size ?? file.size) === file.size ? stored : undefined;
       await copies.rebase({ id, path: filePath, version, file });
       if (id === copy.id) await copies.noteContinued(copy).catch(() => undefined);
+      else if (copy.isChanged) copies.noteStoredApart(filePath, copy.id);
     }
     return result;
   }

@@ -165,6 +165,16 @@ export class LocalCopies {
     if (await hasContent(copy.path, file, base.original)) await this.rebase({ ...copy, file });
   }
 
+  /** The copy was uploaded as another file than `id`. Messages with the same changes then have that file. */
+  noteStoredApart(path: string, id: string): void {
+    this.#change((copies) => {
+      const stored = copies.find((copy) => copy.path === path);
+      const hasSame = (copy: Fields) => copy.id === id && copy.digest !== undefined && copy.digest === stored?.digest;
+      const { modifiedAt, sizeInDrive } = stored ?? {};
+      return copies.map((copy) => (hasSame(copy) ? { ...copy, id: stored?.id, modifiedAt, sizeInDrive } : copy));
+    });
+  }
+
   /** Forgets the copy that `opened` returns. It is swept like one without changes. */
   async giveUpOpened(id: string): Promise<void> {
     const copy = await this.opened(id);
