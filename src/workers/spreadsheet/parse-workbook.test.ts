@@ -171,12 +171,12 @@ test('a number comes along if its text shows only a part of it', async () => {
 test('text results stay text whatever their format, and dates follow the 1904 system', async () => {
   const rows = [
     ['<c s="1" t="str"><f>X()</f><v>0042</v></c>', '<c t="e"><f>1</f><v>#N/A</v></c>'],
-    ['<c s="1"><v>1</v></c>', '<c s="1"><v>-1</v></c>'],
+    ['<c s="1"><v>1</v></c>', '<c s="1"><v>-1</v></c>', '<c><f>COUNTIF(A2,"&gt;=1904-1-2")</f></c>'],
   ];
   const options = { styles: '<cellXfs><xf/><xf numFmtId="14"/></cellXfs>', head: '<workbookPr date1904="true"/>' };
   const { texts, cells } = await parse([{ rows }], options);
-  expect(texts).toEqual(['0042', '#N/A', '1904/1/2', '-1904/1/2']);
-  expect(cells.map(({ alignRight }) => alignRight)).toEqual([false, false, true, true]);
+  expect(texts).toEqual(['0042', '#N/A', '1904/1/2', '-1904/1/2', '1']);
+  expect(cells.map(({ alignRight }) => alignRight)).toEqual([false, false, true, true, true]);
 });
 
 test('styles become CSS and equal ones share an id', async () => {

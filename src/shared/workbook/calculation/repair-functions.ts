@@ -595,7 +595,7 @@ const withNumbersAsLimits =
       ...values.map((value) => {
         if (value.isReferenceObject() || !value.isString()) return value;
         const [, operator, limit] = /^([<>]=?)(?![=>])(.*\d.*)$/.exec(String(value.getValue())) ?? [];
-        const number = limit && StringValueObject.create(limit).convertToNumberObjectValue();
+        const number = limit && new StringValueObject(limit, value.getDateSystem()).convertToNumberObjectValue();
         return number && number.isNumber() ? StringValueObject.create(`${operator}${number.getValue()}`) : value;
       }),
     );
