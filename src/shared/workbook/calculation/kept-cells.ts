@@ -68,17 +68,28 @@ const { toArrayValueObject: readRange, iterator: readAllCells } = ranges;
 /** The engine would take over 20 seconds for more. */
 const MAX_READ_CELLS = 100_000_000;
 
+/** Includes all cells of whole rows and columns, which the engine ends where the grid does. */
+export function countCells(range: BaseReferenceObject): number {
+  const { startRow, startColumn, endRow, endColumn } = range.getRangePosition();
+  const rows = range.isColumn() ? MAX_ROWS : endRow - startRow + 1;
+  return rows * (range.isRow() ? MAX_COLUMNS : endColumn - startColumn + 1);
+}
+
 /** `A1:XFD1048576` is read as far as cells are in use, as `A:A` is. It has 17 billion. */
 function usedPart(range: BaseReferenceObject): BaseReferenceObject {
-  const { startRow, startColumn, endRow, endColumn } = range.getRangeData();
-  // The ends of whole rows and columns are no numbers.
-  const size = (endRow - startRow + 1 || MAX_ROWS) * (endColumn - startColumn + 1 || MAX_COLUMNS);
-  if (size <= MAX_READ_CELLS) return range;
-  const position = range.getRangePosition();
+  if (countCells(range) <= MAX_READ_CELLS) return range;
+  // The engine may return the object in which it keeps the range.
+  const position = { ...range.getRangePosition() };
   position.endRow = Math.min(position.endRow, range.getActiveSheetRowCount() - 1);
   position.endColumn = Math.min(position.endColumn, range.getActiveSheetColumnCount() - 1);
   return Object.create(range, { getRangePosition: { value: () => position } }) as BaseReferenceObject;
 }
+
+const usedParts = new WeakSet<object>();
+
+/** Whether the value is a range of which only a part is read, or a list of that part. */
+export const isPartlyRead = (value: object) =>
+  usedParts.has(value) || (value instanceof BaseReferenceObject && usedPart(value) !== value);
 
 const readCells: BaseReferenceObject['iterator'] = function readUsedCells(this: BaseReferenceObject, visit) {
   readAllCells.call(usedPart(this), visit);
@@ -87,7 +98,11 @@ ranges.iterator = readCells;
 ranges.toArrayValueObject = function readNewCells(useCache = true) {
   // `ROWS` reads without the cache, and needs the whole size.
   const used = useCache ? usedPart(this) : this;
-  if (used !== this) return readRange.call(used);
+  if (used !== this) {
+    const list = readRange.call(used);
+    usedParts.add(list);
+    return list;
+  }
   const cache = useCache && this.getCalculationCache();
   const columns = cache && keptCells.get(cache)?.();
   const { startRow, endRow, startColumn, endColumn } = this.getRangePosition();
