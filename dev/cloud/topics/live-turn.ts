@@ -37,7 +37,7 @@ export class LiveTurn {
   constructor(options: LiveTurnOptions) {
     this.#options = options;
     options.topics.ensure(options.uid, options.topic);
-    this.#publish();
+    this.#publish(options.origin);
   }
 
   get isEnded(): boolean {
@@ -51,15 +51,17 @@ export class LiveTurn {
     const isStatus = result.kind === 'status-update';
     const parts = itemsOf(fieldsOf(isStatus ? status.message : result.artifact).parts);
     for (const part of parts) this.#applyPart(part, result.append === true, isStatus);
-    if (result.final !== true) this.#timer ??= setTimeout(() => this.#publish(), PUBLISH_INTERVAL_MS).unref();
-    else this.end(END_STATUS[String(status.state)], isStatus ? this.#step : '');
+    const { origin } = this.#options;
+    if (result.final !== true) this.#timer ??= setTimeout(() => this.#publish(origin), PUBLISH_INTERVAL_MS).unref();
+    else this.end(END_STATUS[String(status.state)], isStatus ? this.#step : '', origin);
   }
 
-  end(status: number = INTERACTION_STATUS.normal, notice = ''): void {
+  /** `origin` is the computer that has reported the end. Without it, the computer learns of the end, too. */
+  end(status: number = INTERACTION_STATUS.normal, notice = '', origin?: string): void {
     if (this.isEnded) return;
     if (status === INTERACTION_STATUS.failed) this.#text ||= notice;
     this.#endStatus = status;
-    this.#publish();
+    this.#publish(origin);
   }
 
   #applyPart(part: Fields, append: boolean, isStatus: boolean): void {
@@ -82,10 +84,10 @@ export class LiveTurn {
       this.#directives.push({ header: CARD_HEADER, payload });
   }
 
-  #publish(): void {
+  #publish(origin?: string): void {
     clearTimeout(this.#timer);
     this.#timer = undefined;
-    const { topics, uid, topic, interactionId, taskId, query, origin } = this.#options;
+    const { topics, uid, topic, interactionId, taskId, query } = this.#options;
     const stored = topics.find(uid, topic.conv_id)?.interactions.find((turn) => turn.task_id === taskId);
     const answers = stored?.response.directives.filter((directive) => hasHeader(directive, CARD_ANSWER_HEADER)) ?? [];
     const payload = {

@@ -17,7 +17,7 @@ import { isLikelyPhoneNativeConvId, originTaskIdFromMobileHitlTaskId } from '#sh
 import type { Platform } from '#shell';
 import type { MobileChatStore } from './chat/chat-store.ts';
 import { PhoneBinder } from './conversations/binder.ts';
-import { type LocalConversations, waitUnlessAborted } from './conversations/context.ts';
+import type { LocalConversations } from './conversations/context.ts';
 import { MirroredTurns } from './conversations/mirrored-turns.ts';
 import { MobileMirror } from './conversations/mobile-mirror.ts';
 import { OpenCards } from './conversations/open-cards.ts';
@@ -51,9 +51,6 @@ export interface PhoneSessionDeps {
 
 /** The phone's next frames wait too. Only a stop ends the wait. */
 const RENEWAL_TIMEOUT_MS = 10_000;
-
-/** The cloud may have sent a stop to the lost connection, and then waits a while for the reply. */
-const LATE_STOPS_MS = 15_000;
 
 /** What stays known of the phone's topics while the phone channel is off. */
 export interface PhoneRecords {
@@ -217,9 +214,7 @@ export async function openPhoneSession(
       reports.reportMissedEnds();
       catchUp.begin([updates.applyMissedAnswers(), updates.applyMissedChanges()]);
       // A question that still waits for the drive may be the one that was stopped.
-      const readStops = () => relay.whenHandled().then(() => updates.applyMissedStops());
-      void readStops();
-      void waitUnlessAborted(LATE_STOPS_MS, signal).then((isOpen) => (isOpen ? readStops() : undefined));
+      void relay.whenHandled().then(() => updates.applyMissedStops());
       void topics.pushUnsentReads();
       void agent.finishDeletions();
       // The first read of the topics may have failed while the network was down.
