@@ -561,18 +561,25 @@ const withUnusedCells =
   (calculate: Calculate): Calculate =>
   (...values) => {
     const counted = calculate(...values) as BaseValueObject;
-    const references = values.filter((value) => value.isReferenceObject()) as unknown as BaseReferenceObject[];
+    // The others are criteria.
+    const references = values.filter(
+      (value, index) => index % 2 === 0 && value.isReferenceObject(),
+    ) as unknown as BaseReferenceObject[];
     const ranges = references.filter((range) => range.isColumn() || range.isRow() || isPartlyRead(range));
-    if (ranges.length === 0 || counted.isArray() || counted.isError()) return counted;
+    if (ranges.length === 0 || counted.isError()) return counted;
     const used = ranges.map((range) => range.getRangeData());
     const list = ranges[0]!.toArrayValueObject();
     const unread = countCells(ranges[0]!) - list.getRowCount() * list.getColumnCount();
     const [row, column] = [MAX_ROWS - 1, MAX_COLUMNS - 1];
     for (const range of ranges)
       range.setRangeData({ startRow: row, endRow: row, startColumn: column, endColumn: column });
-    const inLast = Number((calculate(...values) as BaseValueObject).getValue());
+    const inLast = calculate(...values) as BaseValueObject;
     for (const [index, range] of ranges.entries()) range.setRangeData(used[index]!);
-    return NumberValueObject.create(Number(counted.getValue()) + inLast * unread);
+    const add = (count: BaseValueObject, each: BaseValueObject) =>
+      NumberValueObject.create(Number(count.getValue()) + Number(each.getValue()) * unread);
+    return counted.isArray()
+      ? (counted as ArrayValueObject).map((count, ...place) => add(count, (inLast as ArrayValueObject).get(...place)!))
+      : add(counted, inLast);
   };
 
 /**
