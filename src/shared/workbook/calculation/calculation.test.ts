@@ -91,6 +91,8 @@ test.each([
   ['SUM(INDEX(S2!A2:D5,0,3))', 35],
   ['INDEX(S2!B:B,4^8)&INDEX(S2!1:1,99)&SUM(INDEX(S2!B:C,0,2))', '35'],
   ['SUM(OFFSET(S2!C1,1,0,2))', 30],
+  ['SUM(OFFSET(S2!A:A,0,2))', 35],
+  ['COUNTIFS(S2!A:A,"华东",INDEX(S2!A:D,0,MATCH("数量",S2!1:1,0)),">5")', 1],
   ['INDIRECT("S2!C"&3)', 20],
   ['VLOOKUP("华北",S2!A1:C5,3,FALSE)', 0],
   ['LENB("ab中文")', 6],
