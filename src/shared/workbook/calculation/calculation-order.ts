@@ -10,6 +10,8 @@ interface DependencySearch {
   _dependencyTreeCache: Map<number, IFormulaDependencyTree>;
   /** Adds the cells that calls such as `OFFSET(A1,1,1)` stand for. */
   _addDependencyTreeByAddressFunction(tree: IFormulaDependencyTree, ranges: IUnitRange[]): void;
+  /** Computes the formulas that the arguments of such a call read. */
+  _calculateAddressFunctionRuntimeData(cells: unknown, trees: IFormulaDependencyTree[]): Promise<void>;
   /** Returns the formulas that a change affects directly, and forgets which ranges the formulas read. */
   _getUpdateTreeListAndMakeDependency(): IFormulaDependencyTree[];
   /** Returns the formulas to compute, the first one last. */
@@ -32,6 +34,15 @@ export function orderWithoutLinks(services: Injector, isUnknown: IsUnknown): voi
   search._addDependencyTreeByAddressFunction = (tree, ranges) => {
     foundRanges.set(tree, [...(foundRanges.get(tree) ?? []), ...ranges]);
     addRanges(tree, ranges);
+  };
+
+  const computeArguments = search._calculateAddressFunctionRuntimeData.bind(search);
+  // Otherwise the engine would look for the B1 of `OFFSET(Sheet2!A1:A9,0,B1)` on Sheet2, where the last of these formulas
+  // is, and the call would not wait for the right column.
+  search._calculateAddressFunctionRuntimeData = async (...args) => {
+    const { currentRow, currentColumn, currentRowCount, currentColumnCount, currentSubUnitId, currentUnitId } = runtime;
+    await computeArguments(...args);
+    runtime.setCurrent(currentRow, currentColumn, currentRowCount, currentColumnCount, currentSubUnitId, currentUnitId);
   };
 
   const findChanged = search._getUpdateTreeListAndMakeDependency.bind(search);
