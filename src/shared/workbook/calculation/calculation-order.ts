@@ -39,9 +39,11 @@ export function orderWithoutLinks(services: Injector, isUnknown: IsUnknown): voi
   const computeArguments = search._calculateAddressFunctionRuntimeData.bind(search);
   // Otherwise the engine would look for the B1 of `OFFSET(Sheet2!A1:A9,0,B1)` on Sheet2, where the last of these formulas
   // is, and the call would not wait for the right column.
-  search._calculateAddressFunctionRuntimeData = async (...args) => {
+  search._calculateAddressFunctionRuntimeData = async (cells, trees) => {
     const { currentRow, currentColumn, currentRowCount, currentColumnCount, currentSubUnitId, currentUnitId } = runtime;
-    await computeArguments(...args);
+    // The engine starts with the last one. In its own order, MATCH would not find a number in a column of `A2+1`.
+    const sources = trees.map((tree) => ({ tree, ranges: tree.rangeList }));
+    await computeArguments(cells, orderFormulas(sources, new Set(trees), () => false).toReversed());
     runtime.setCurrent(currentRow, currentColumn, currentRowCount, currentColumnCount, currentSubUnitId, currentUnitId);
   };
 

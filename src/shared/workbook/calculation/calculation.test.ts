@@ -258,6 +258,15 @@ test('a sum waits for a column of another sheet that a cell beside the sum has c
   expect(await evaluate({ rows: [['=SUM(OFFSET(S2!A1:A2,0,B1))', 1]] }, data)).toBe(10);
 });
 
+test('a sum waits for a cell that MATCH finds in a column of formulas', async () => {
+  const rows = [
+    ['=0+1', '=A1*10'],
+    ['=A1+1', '=A2*10'],
+    ['=A2+1', '=A3*10'],
+  ];
+  expect(await evaluate({ rows: [['=SUM(OFFSET(S2!B1,MATCH(2,S2!A1:A3,0)-1,0))']] }, { rows })).toBe(20);
+});
+
 test('a sum that takes as many cells as were tested leaves the other references to its cell as they are', async () => {
   const rows = [
     ['=SUM(B1)&"/"&C3', 1, '甲'],
