@@ -29,6 +29,9 @@ export function orderWithoutLinks(services: Injector, isUnknown: IsUnknown): voi
   const runtime = services.get(IFormulaRuntimeService);
   const foundRanges = new Map<IFormulaDependencyTree, IUnitRange[]>();
   let ordered: IFormulaDependencyTree[] = [];
+  /** The search itself has already computed what the arguments of `OFFSET` read. */
+  const dropResult = ({ unitId, subUnitId, row, column }: IFormulaDependencyTree) =>
+    runtime.getUnitData()[unitId]?.[subUnitId]?.realDeleteValue(row, column);
 
   const addRanges = search._addDependencyTreeByAddressFunction.bind(search);
   search._addDependencyTreeByAddressFunction = (tree, ranges) => {
@@ -54,7 +57,7 @@ export function orderWithoutLinks(services: Injector, isUnknown: IsUnknown): voi
       ranges: [...tree.rangeList, ...(foundRanges.get(tree) ?? [])],
     }));
     foundRanges.clear();
-    ordered = orderFormulas(formulas, new Set(findChanged()), isUnknown);
+    ordered = orderFormulas(formulas, new Set(findChanged()), isUnknown, dropResult);
     // Leaves the engine nothing to link.
     return [];
   };
@@ -65,10 +68,10 @@ export function orderWithoutLinks(services: Injector, isUnknown: IsUnknown): voi
     const trees = ordered.toReversed();
     ordered = [];
     runtime.clearCircularReferenceCells(trees);
-    for (const { cycleGroup, unitId, subUnitId, row, column } of trees) {
-      if (!cycleGroup) continue;
+    for (const tree of trees) {
+      if (!tree.cycleGroup) continue;
       runtime.enableCycleDependency();
-      runtime.getUnitData()[unitId]?.[subUnitId]?.realDeleteValue(row, column);
+      dropResult(tree);
     }
     return trees;
   };
@@ -109,6 +112,7 @@ function orderFormulas(
   sources: { tree: IFormulaDependencyTree; ranges: IUnitRange[] }[],
   changed: ReadonlySet<IFormulaDependencyTree>,
   isUnknown: IsUnknown,
+  onUnknown: (tree: IFormulaDependencyTree) => void = () => undefined,
 ): IFormulaDependencyTree[] {
   const sheets = new Map<string, number>();
   const formulas = sources.map(({ tree }): Formula => {
@@ -143,7 +147,10 @@ function orderFormulas(
     for (const formula of group) list.mark(formula, UNCHANGED);
     const isReading = (mark: number) => group.some(({ reads }) => list.lowest(reads)?.mark === mark);
     if (group.some(({ tree }) => isUnknown(tree.formula, isCircular)) || isReading(UNKNOWN)) {
-      for (const formula of group) list.mark(formula, UNKNOWN);
+      for (const formula of group) {
+        list.mark(formula, UNKNOWN);
+        onUnknown(formula.tree);
+      }
       return;
     }
     if (!group.some(({ tree }) => changed.has(tree)) && !isReading(TO_COMPUTE)) return;
