@@ -45,7 +45,7 @@ export function orderWithoutLinks(services: Injector, isUnknown: IsUnknown): voi
   search._calculateAddressFunctionRuntimeData = async (cells, trees) => {
     const { currentRow, currentColumn, currentRowCount, currentColumnCount, currentSubUnitId, currentUnitId } = runtime;
     // The engine starts with the last one. In its own order, MATCH would not find a number in a column of `A2+1`.
-    const sources = trees.map((tree) => ({ tree, ranges: tree.rangeList }));
+    const sources = trees.toReversed().map((tree) => ({ tree, ranges: tree.rangeList }));
     await computeArguments(cells, orderFormulas(sources, new Set(trees), () => false).toReversed());
     runtime.setCurrent(currentRow, currentColumn, currentRowCount, currentColumnCount, currentSubUnitId, currentUnitId);
   };

@@ -262,6 +262,23 @@ test('a sum waits for a column of another sheet that a cell beside the sum has c
   expect(await evaluate({ rows: [['=SUM(OFFSET(S2!A1:A2,0,B1))', 1]] }, data)).toBe(10);
 });
 
+test('a balance that starts from the cell above its own is no circular reference', async () => {
+  const rows = [
+    ['=B3', 100],
+    [5, '=OFFSET(B2,-1,0)+A2'],
+    [7, '=SUM(OFFSET(B3,-1,0),A3)'],
+  ];
+  expect(await evaluate({ rows })).toBe(112);
+});
+
+test('a call of OFFSET waits for the number that another one gives it', async () => {
+  const rows = [
+    ['=OFFSET(D1,OFFSET(B1,0,0),0)', '=0+1'],
+    [null, null, null, '=E2+1', '=0+6'],
+  ];
+  expect(await evaluate({ rows })).toBe(7);
+});
+
 test('a sum waits for a cell that MATCH finds in a column of formulas', async () => {
   const rows = [
     ['=0+1', '=A1*10'],

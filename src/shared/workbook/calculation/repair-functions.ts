@@ -261,13 +261,15 @@ interface FormulaNode {
 interface DependencySearch {
   /** Finds the calls within the node that return references, such as `INDIRECT("A1")`. */
   _nodeTraversalReferenceFunction(node: FormulaNode, found: FormulaNode[]): void;
+  /** Finds the references within the node. */
+  _nodeTraversalRef(node: FormulaNode, found: FormulaNode[]): void;
 }
 
 const MEASURES = new Set(['COLUMN', 'COLUMNS', 'ROW', 'ROWS']);
 
 /**
- * `ROW(INDIRECT("1:9"))` reads no cells. In one of these rows, the grid would take the formula for one that refers to
- * itself, and not compute it.
+ * `ROW(INDIRECT("1:9"))` reads no cells, and the balance `OFFSET(C9,-1,0)+A9` in C9 doesn't read C9. The grid would take
+ * them for formulas that refer to themselves, and not compute them.
  */
 function ignoreMeasuredCells(search: DependencySearch): void {
   /* oxlint-disable no-underscore-dangle -- The library has no other place to change this. */
@@ -275,6 +277,19 @@ function ignoreMeasuredCells(search: DependencySearch): void {
   search._nodeTraversalReferenceFunction = (node, found) => {
     if (!MEASURES.has(node.getToken())) return find(node, found);
     for (const reference of node.getChildren()) search._nodeTraversalReferenceFunction(reference, found);
+  };
+  const findReferences = search._nodeTraversalRef.bind(search);
+  // The engine doesn't look for what a call within the arguments of another one returns, so there the start counts.
+  let isArgument = false;
+  search._nodeTraversalRef = (node, found) => {
+    const token = node.getToken();
+    if (isArgument || (token !== 'OFFSET' && token !== 'INDIRECT')) return findReferences(node, found);
+    const start = token === 'OFFSET' ? node.getChildren()[0] : undefined;
+    const inside: FormulaNode[] = [];
+    isArgument = true;
+    findReferences(node, inside);
+    isArgument = false;
+    found.push(...inside.filter((reference) => reference !== start));
   };
   /* oxlint-enable no-underscore-dangle */
 }
