@@ -279,6 +279,19 @@ test('a call of OFFSET waits for the number that another one gives it', async ()
   expect(await evaluate({ rows })).toBe(7);
 });
 
+test.each([
+  ['OFFSET(B2,INDIRECT("B2")-1,0)', 3],
+  ['SUM(OFFSET(B1:B3,0,0,MATCH(3,OFFSET(B1,0,0,3,1),0),1))', 6],
+  ['VLOOKUP(2,OFFSET(B1:C3,MATCH(1,INDIRECT("B1:B3"),0)-1,0),2,0)', 20],
+])('%s waits for the cells that the inner call reads', async (formula, expected) => {
+  const rows = [
+    [`=${formula}`, '=0+1', '=B1*10'],
+    [null, '=B1+1', '=B2*10'],
+    [null, '=B2+1', '=B3*10'],
+  ];
+  expect(await evaluate({ rows })).toBe(expected);
+});
+
 test('a sum waits for a cell that MATCH finds in a column of formulas', async () => {
   const rows = [
     ['=0+1', '=A1*10'],

@@ -279,16 +279,21 @@ function ignoreMeasuredCells(search: DependencySearch): void {
     for (const reference of node.getChildren()) search._nodeTraversalReferenceFunction(reference, found);
   };
   const findReferences = search._nodeTraversalRef.bind(search);
-  // The engine doesn't look for what a call within the arguments of another one returns, so there the start counts.
+  // The engine doesn't look for what a call within the arguments of another one returns, so the start counts in both.
   let isArgument = false;
   search._nodeTraversalRef = (node, found) => {
     const token = node.getToken();
     if (isArgument || (token !== 'OFFSET' && token !== 'INDIRECT')) return findReferences(node, found);
-    const start = token === 'OFFSET' ? node.getChildren()[0] : undefined;
+    const calls: FormulaNode[] = [];
+    search._nodeTraversalReferenceFunction(node, calls);
+    const start = token === 'OFFSET' && calls.length === 0 ? node.getChildren()[0] : undefined;
     const inside: FormulaNode[] = [];
     isArgument = true;
-    findReferences(node, inside);
-    isArgument = false;
+    try {
+      findReferences(node, inside);
+    } finally {
+      isArgument = false;
+    }
     found.push(...inside.filter((reference) => reference !== start));
   };
   /* oxlint-enable no-underscore-dangle */
