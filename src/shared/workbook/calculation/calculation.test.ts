@@ -87,6 +87,7 @@ const SALES = [
 test.each([
   ['SUMPRODUCT((S2!A2:A5="华东")*(MONTH(S2!D2:D5)=1)*S2!C2:C5)', 10],
   ['SUMPRODUCT(1/COUNTIF(S2!A2:A5,S2!A2:A5))', 3],
+  ['SUMPRODUCT(1/COUNTIFS(S2!A1:A6,S2!A1:A6&""))', 5],
   ['INDEX(S2!C2:C5,MATCH("华南",S2!A2:A5,0))', 20],
   ['SUM(INDEX(S2!A2:D5,0,3))', 35],
   ['INDEX(S2!B:B,4^8)&INDEX(S2!1:1,99)&SUM(INDEX(S2!B:C,0,2))', '35'],
@@ -198,9 +199,12 @@ test('the name of a sheet may have marks on its letters', async () => {
   expect(await evaluate({ rows: [['=ข้อมูล!A1']] }, { name: 'ข้อมูล', rows: [[5]] })).toBe(5);
 });
 
-test('an array formula sees the whole range', async () => {
-  const formula = '<c><f t="array" ref="A1">SUM(IF(S2!A2:A5="华东",S2!C2:C5))</f></c>';
-  expect(await evaluate({ rows: [[formula]] }, { rows: SALES })).toBe(15);
+test.each([
+  ['SUM(IF(S2!A2:A5="华东",S2!C2:C5))', 15],
+  ['SUM((S2!A1:A5="华东")+(S2!C1:C5=20))', 3],
+])('the array formula %s sees the whole range', async (formula, expected) => {
+  const cell = `<c><f t="array" ref="A1">${formula}</f></c>`;
+  expect(await evaluate({ rows: [[cell]] }, { rows: SALES })).toBe(expected);
 });
 
 test.each([

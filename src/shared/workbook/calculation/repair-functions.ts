@@ -248,6 +248,20 @@ export function repairFunctions(services: Injector): void {
   for (const name of TAKES_LISTS.split(' ')) {
     functions.getExecutor(name)!.lazyIfReferenceArrayArgumentIndexes = Array.from({ length: 255 }, (_, index) => index);
   }
+  /* oxlint-disable no-underscore-dangle -- The library has no other place to change this. */
+  const partsOf = (name: string) => functions.getExecutor(name) as unknown as OwnRows;
+  for (const name of ['AVERAGE', 'SUM']) partsOf(name)._legacyImplicitDerivedArray = (value) => value;
+  partsOf('COUNTIFS')._legacyImplicitDerivedCriteria = (values) => values;
+  /* oxlint-enable no-underscore-dangle */
+}
+
+/**
+ * Of a computed list, the grid would only take the item in the formula's own row, as in `SUM(A1:A9+B1:B9)` or
+ * `SUMPRODUCT(1/COUNTIFS(A1:A9,A1:A9&""))`. Where a file means that, the range is marked with "@".
+ */
+interface OwnRows {
+  _legacyImplicitDerivedArray(value: BaseValueObject): BaseValueObject;
+  _legacyImplicitDerivedCriteria(values: BaseValueObject[]): BaseValueObject[];
 }
 
 const TAKES_LISTS =
