@@ -198,10 +198,11 @@ export async function openPhoneSession(
       await preparation.prepare(message);
     },
     onMobileDesktopMirror(mirrored) {
+      const turn = () => deps.turns.get(originTaskIdFromMobileHitlTaskId(mirrored.taskId));
+      // The agent is at work, although its conversation may be found only later, or never.
+      if (mirrored.kind !== 'user') turn()?.accept();
       void mirror.enqueueMobileDesktopMirror(mirrored).then(() => {
-        // Its conversation may never be found.
-        if (mirrored.kind === 'assistant-done')
-          deps.turns.get(originTaskIdFromMobileHitlTaskId(mirrored.taskId))?.end('done');
+        if (mirrored.kind === 'assistant-done') turn()?.end('done');
       });
     },
     onBrokenOff(convId) {
