@@ -231,26 +231,28 @@ test('only a version that another program may have missed leads to a question', 
 });
 
 test.each([
-  ['has been closed since yesterday', '值班.txt', 24],
-  ['would ask itself', '值班.xlsx', 0],
-  ['would ask itself', '值班.doc', 0],
-])(
-  'a version that was renewed after another program got the file leads to no question if that program %s',
-  async (_why, name, hours) => {
-    const { service, stored } = await setUp();
-    const { id } = stored.addFile(name, '周一');
-    const sent = await service.download({ id, name, use: 'attach' });
-    if (!sent.ok) return expect.unreachable();
-    const { path } = sent;
-    const clock = vi.spyOn(Date, 'now').mockReturnValue(Date.now() - hours * 3_600_000);
-    service.notePassedOn(path);
-    clock.mockRestore();
-    replace(stored, id, '周二');
+  ['its last answer was given a day after another program got the file', '值班.txt', 24, ['asks', 'saves']],
+  ['another program got the file today', '排班.txt', 0, ['asks', 'asks']],
+  ['that program would ask itself', '值班.xlsx', 0, ['saves', 'saves']],
+  ['that program would ask itself', '值班.doc', 0, ['saves', 'saves']],
+])('what a save does after each renewal if %s: %s', async (_why, name, hours, results) => {
+  const { service, stored } = await setUp();
+  const { id } = stored.addFile(name, '周一');
+  const sent = await service.download({ id, name, use: 'attach' });
+  if (!sent.ok) return expect.unreachable();
+  const { path } = sent;
+  const clock = vi.spyOn(Date, 'now').mockReturnValue(Date.now() - hours * 3_600_000);
+  service.notePassedOn(path);
+  clock.mockRestore();
+  const save = (overwrite: 'changed' | 'unchanged') => service.upload({ path, name, parentId: 'root', overwrite });
+  for (const [day, result] of results.entries()) {
+    replace(stored, id, `同事的修改 ${day}`);
     expect(await service.renewAttached([path])).toMatchObject({ isRenewed: true });
-    await writeFile(path, '周二，助手补充');
-    expect(await service.upload({ path, name, parentId: 'root', overwrite: 'unchanged' })).toMatchObject({ ok: true });
-  },
-);
+    await writeFile(path, `补充 ${day}`);
+    expect(await save('unchanged')).toMatchObject(result === 'asks' ? { changedInDrive: true } : { ok: true });
+    if (result === 'asks') expect(await save('changed')).toMatchObject({ ok: true });
+  }
+});
 
 test('whoever passes on a copy hears if the drive may have a newer version', async () => {
   const { service, stored } = await setUp();
