@@ -138,6 +138,12 @@ test.each([
   ['COUNTIFS(S2!1:1048576,"<>华东",S2!A:XFD,"<>x")', 17_179_869_182],
   ['IFERROR(SUMPRODUCT(--(S2!A1:XFD1048576="")),0)', '#VALUE!'],
   ['SUMPRODUCT(--ISBLANK(S2!A:XFD))', '#VALUE!'],
+  // These count a million blank cells, of which only some are read.
+  ['SUMPRODUCT(--(S2!A:A=""))', '#VALUE!'],
+  ['IFERROR(SUMPRODUCT((S2!A:C={"x","","x"})*1),0)', '#VALUE!'],
+  ['SUMPRODUCT(--(LEN(S2!1:1)=0))', '#VALUE!'],
+  ['SUMPRODUCT((S2!A:A="华北")*(S2!C:C=""))', 1],
+  ['LOOKUP(1,0/(S2!A:A<>""),S2!A:A)&MATCH(TRUE,INDEX(S2!A:A="",0),0)', '华北6'],
   ['MINA(S2!C2:C5)', 5],
   ['AVERAGEA(S2!C2:C3,S2!G2)', 10],
   ['IFERROR(S2!C5,"")&""', ''],
@@ -202,6 +208,8 @@ test('the name of a sheet may have marks on its letters', async () => {
 test.each([
   ['SUM(IF(S2!A2:A5="华东",S2!C2:C5))', 15],
   ['SUM((S2!A1:A5="华东")+(S2!C1:C5=20))', 3],
+  ['AVERAGE(--(S2!A:A="华东"))', '#VALUE!'],
+  ['MIN(IF(S2!A:A="",ROW(S2!A:A)))', 6],
 ])('the array formula %s sees the whole range', async (formula, expected) => {
   const cell = `<c><f t="array" ref="A1">${formula}</f></c>`;
   expect(await evaluate({ rows: [[cell]] }, { rows: SALES })).toBe(expected);
