@@ -1,21 +1,29 @@
-import type { IUnitRange, Injector } from '@univerjs/core';
+import { type IUnitRange, type Injector, Rectangle } from '@univerjs/core';
 import {
+  ICalculateFormulaService,
+  IFormulaCurrentConfigService,
   IFormulaDependencyGenerator,
   type IFormulaDependencyTree,
   IFormulaRuntimeService,
 } from '@univerjs/engine-formula';
 
+type Call = IFormulaDependencyTree['addressFunctionNodes'][number];
+
 /* oxlint-disable no-underscore-dangle -- The library has no other place to change this. */
 interface DependencySearch {
   _dependencyTreeCache: Map<number, IFormulaDependencyTree>;
-  /** Adds the cells that calls such as `OFFSET(A1,1,1)` stand for. */
-  _addDependencyTreeByAddressFunction(tree: IFormulaDependencyTree, ranges: IUnitRange[]): void;
-  /** Computes the formulas that the arguments of such a call read. */
-  _calculateAddressFunctionRuntimeData(cells: unknown, trees: IFormulaDependencyTree[]): Promise<void>;
+  /** Finds the cells that calls such as `OFFSET(A1,B1,1)` stand for. It would compute B1 first, but in a wrong order. */
+  _calculateListByFunctionRefNode(trees: IFormulaDependencyTree[]): Promise<void>;
+  _getRangeListByFunctionRefNode(calls: Call[], columns: number, rows: number): Promise<IUnitRange[]>;
   /** Returns the formulas that a change affects directly, and forgets which ranges the formulas read. */
   _getUpdateTreeListAndMakeDependency(): IFormulaDependencyTree[];
   /** Returns the formulas to compute, the first one last. */
   generate(withModel?: boolean): Promise<IFormulaDependencyTree[]>;
+}
+
+interface Calculation {
+  /** Takes the formulas from the end of the list. Each one is computed before the next step. */
+  _getCalculationSteps(trees: IFormulaDependencyTree[]): AsyncGenerator<unknown, void>;
 }
 
 /**
@@ -26,54 +34,55 @@ interface DependencySearch {
  */
 export function orderWithoutLinks(services: Injector, isUnknown: IsUnknown): void {
   const search = services.get(IFormulaDependencyGenerator) as unknown as DependencySearch;
+  const calculation = services.get(ICalculateFormulaService) as unknown as Calculation;
   const runtime = services.get(IFormulaRuntimeService);
-  const foundRanges = new Map<IFormulaDependencyTree, IUnitRange[]>();
-  let ordered: IFormulaDependencyTree[] = [];
-  /** The search itself has already computed what the arguments of `OFFSET` read. */
-  const dropResult = ({ unitId, subUnitId, row, column }: IFormulaDependencyTree) =>
-    runtime.getUnitData()[unitId]?.[subUnitId]?.realDeleteValue(row, column);
+  const config = services.get(IFormulaCurrentConfigService);
+  let order: ReturnType<typeof orderFormulas>;
+  let count = 0;
 
-  const addRanges = search._addDependencyTreeByAddressFunction.bind(search);
-  search._addDependencyTreeByAddressFunction = (tree, ranges) => {
-    foundRanges.set(tree, [...(foundRanges.get(tree) ?? []), ...ranges]);
-    addRanges(tree, ranges);
+  const findRanges = (tree: IFormulaDependencyTree, call: Call) => {
+    runtime.setCurrent(tree.row, tree.column, tree.rowCount, tree.columnCount, tree.subUnitId, tree.unitId);
+    return search._getRangeListByFunctionRefNode([call], tree.refOffsetX, tree.refOffsetY);
   };
+  const isChanged = ({ unitId, sheetId, range }: IUnitRange) =>
+    config
+      .getDirtyRanges()
+      .some((each) => each.unitId === unitId && each.sheetId === sheetId && Rectangle.intersects(each.range, range));
 
-  const computeArguments = search._calculateAddressFunctionRuntimeData.bind(search);
-  // Otherwise the engine would look for the B1 of `OFFSET(Sheet2!A1:A9,0,B1)` on Sheet2, where the last of these formulas
-  // is, and the call would not wait for the right column.
-  search._calculateAddressFunctionRuntimeData = async (cells, trees) => {
-    const { currentRow, currentColumn, currentRowCount, currentColumnCount, currentSubUnitId, currentUnitId } = runtime;
-    // The engine starts with the last one. In its own order, MATCH would not find a number in a column of `A2+1`.
-    const sources = trees.toReversed().map((tree) => ({ tree, ranges: tree.rangeList }));
-    await computeArguments(cells, orderFormulas(sources, new Set(trees), () => false).toReversed());
-    runtime.setCurrent(currentRow, currentColumn, currentRowCount, currentColumnCount, currentSubUnitId, currentUnitId);
-  };
-
+  search._calculateListByFunctionRefNode = () => Promise.resolve();
   const findChanged = search._getUpdateTreeListAndMakeDependency.bind(search);
   search._getUpdateTreeListAndMakeDependency = () => {
     const formulas = Array.from(search._dependencyTreeCache.values(), (tree) => ({
       tree,
-      ranges: [...tree.rangeList, ...(foundRanges.get(tree) ?? [])],
+      ranges: [...tree.rangeList],
     }));
-    foundRanges.clear();
-    ordered = orderFormulas(formulas, new Set(findChanged()), isUnknown, dropResult);
+    count = formulas.length;
+    order = orderFormulas(formulas, new Set(findChanged()), isUnknown, findRanges, isChanged);
     // Leaves the engine nothing to link.
     return [];
   };
 
+  const findNext = async () => {
+    const { value: trees } = await order.next();
+    if (!trees) return [];
+    // The engine knows the length of the first list only, and its progress bar would be full too early.
+    runtime.setTotalFormulasToCalculate(count);
+    runtime.clearCircularReferenceCells(trees);
+    for (const { cycleGroup, unitId, subUnitId, row, column } of trees) {
+      if (!cycleGroup) continue;
+      runtime.enableCycleDependency();
+      runtime.getUnitData()[unitId]?.[subUnitId]?.realDeleteValue(row, column);
+    }
+    return trees.toReversed();
+  };
   const generate = search.generate.bind(search);
   search.generate = async (withModel) => {
     await generate(withModel);
-    const trees = ordered.toReversed();
-    ordered = [];
-    runtime.clearCircularReferenceCells(trees);
-    for (const tree of trees) {
-      if (!tree.cycleGroup) continue;
-      runtime.enableCycleDependency();
-      dropResult(tree);
-    }
-    return trees;
+    return findNext();
+  };
+  const takeSteps = calculation._getCalculationSteps.bind(calculation);
+  calculation._getCalculationSteps = async function* takeAllSteps(first) {
+    for (let trees = first; trees.length > 0; trees = await findNext()) yield* takeSteps(trees);
   };
 }
 /* oxlint-enable no-underscore-dangle */
@@ -90,6 +99,8 @@ interface Formula {
   position: number;
   /** The formulas that it reads. */
   reads: Span[];
+  /** Those that return further cells which it reads, the inner ones first. */
+  calls: Call[];
   /** One of these, or the number of the visit while the formulas that it reads are visited. */
   mark: number;
   /** The lowest mark that was found from here. */
@@ -105,32 +116,37 @@ const UNCHANGED = TO_COMPUTE + 1;
  * Returns the formulas that are changed or read changed ones, each after those that it reads. Circular references are
  * next to each other, and marked as a group.
  *
+ * What `OFFSET(A1,B1,1)` reads is known only when B1 is, so the formulas come in several lists. Each has to be computed
+ * before the next one is asked for.
+ *
  * This is Tarjan's algorithm. It needs no links, as the formulas in a range of cells are next to each other in a list,
  * and `FormulaList` finds the next one to visit there.
  */
-function orderFormulas(
+async function* orderFormulas(
   sources: { tree: IFormulaDependencyTree; ranges: IUnitRange[] }[],
-  changed: ReadonlySet<IFormulaDependencyTree>,
+  changed: Set<IFormulaDependencyTree>,
   isUnknown: IsUnknown,
-  onUnknown: (tree: IFormulaDependencyTree) => void = () => undefined,
-): IFormulaDependencyTree[] {
+  findRanges: (tree: IFormulaDependencyTree, call: Call) => Promise<IUnitRange[]>,
+  isChanged: (range: IUnitRange) => boolean,
+): AsyncGenerator<IFormulaDependencyTree[], undefined> {
   const sheets = new Map<string, number>();
   const formulas = sources.map(({ tree }): Formula => {
     const key = `${tree.unitId}/${tree.subUnitId}`;
     if (!sheets.has(key)) sheets.set(key, sheets.size);
     // Those of conditional formats and the like are in no cell.
     const place: Place = [tree.formulaId ? -1 : sheets.get(key)!, tree.column, tree.row];
-    return { tree, place, position: 0, reads: [], mark: UNVISITED, lowest: 0 };
+    return { tree, place, position: 0, reads: [], calls: tree.addressFunctionNodes, mark: UNVISITED, lowest: 0 };
   });
   const list = new FormulaList(formulas);
-  for (const [index, { ranges }] of sources.entries()) {
-    formulas[index]!.reads = ranges.flatMap(({ unitId, sheetId, range }) => {
+  const addRanges = ({ reads }: Formula, ranges: IUnitRange[]) => {
+    for (const { unitId, sheetId, range } of ranges) {
       const sheet = sheets.get(`${unitId}/${sheetId}`);
-      return sheet === undefined ? [] : list.find(sheet, range);
-    });
-  }
+      if (sheet !== undefined) reads.push(...list.find(sheet, range));
+    }
+  };
+  for (const [index, { ranges }] of sources.entries()) addRanges(formulas[index]!, ranges);
 
-  const ordered: IFormulaDependencyTree[] = [];
+  let ordered: IFormulaDependencyTree[] = [];
   const path: Formula[] = [];
   const unfinished: Formula[] = [];
   let visits = 0;
@@ -147,10 +163,7 @@ function orderFormulas(
     for (const formula of group) list.mark(formula, UNCHANGED);
     const isReading = (mark: number) => group.some(({ reads }) => list.lowest(reads)?.mark === mark);
     if (group.some(({ tree }) => isUnknown(tree.formula, isCircular)) || isReading(UNKNOWN)) {
-      for (const formula of group) {
-        list.mark(formula, UNKNOWN);
-        onUnknown(formula.tree);
-      }
+      for (const formula of group) list.mark(formula, UNKNOWN);
       return;
     }
     if (!group.some(({ tree }) => changed.has(tree)) && !isReading(TO_COMPUTE)) return;
@@ -168,6 +181,16 @@ function orderFormulas(
         visit(next);
         continue;
       }
+      // In a circular reference, or if an argument is unknown, there is nothing to find.
+      const call = !next || next.mark > UNKNOWN ? formula.calls.shift() : undefined;
+      if (call) {
+        if (ordered.length > 0) yield ordered;
+        ordered = [];
+        const ranges = await findRanges(formula.tree, call);
+        if (ranges.some(isChanged)) changed.add(formula.tree);
+        addRanges(formula, ranges);
+        continue;
+      }
       path.pop();
       if (next) formula.lowest = Math.min(formula.lowest, next.mark);
       const reader = path.at(-1);
@@ -175,7 +198,8 @@ function orderFormulas(
       if (formula.lowest === formula.mark) finish(unfinished.splice(unfinished.lastIndexOf(formula)));
     }
   }
-  return ordered;
+  if (ordered.length > 0) yield ordered;
+  return undefined;
 }
 
 type Place = readonly [sheet: number, column: number, row: number];

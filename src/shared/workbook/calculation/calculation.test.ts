@@ -274,13 +274,15 @@ test('a sum waits for a column of another sheet that a cell beside the sum has c
   expect(await evaluate({ rows: [['=SUM(OFFSET(S2!A1:A2,0,B1))', 1]] }, data)).toBe(10);
 });
 
-test('a balance that starts from the cell above its own is no circular reference', async () => {
+test('a balance or total that starts from the cells above its own is no circular reference', async () => {
   const rows = [
-    ['=B3', 100],
+    ['=B5', 100],
     [5, '=OFFSET(B2,-1,0)+A2'],
     [7, '=SUM(OFFSET(B3,-1,0),A3)'],
+    [null, '=SUM(OFFSET(INDIRECT("B4"),-1,0))'],
+    [null, '=SUM(B$1:INDEX(B:B,ROW()-1))'],
   ];
-  expect(await evaluate({ rows })).toBe(112);
+  expect(await evaluate({ rows })).toBe(429);
 });
 
 test('a call of OFFSET waits for the number that another one gives it', async () => {
@@ -295,6 +297,8 @@ test.each([
   ['OFFSET(B2,INDIRECT("B2")-1,0)', 3],
   ['SUM(OFFSET(B1:B3,0,0,MATCH(3,OFFSET(B1,0,0,3,1),0),1))', 6],
   ['VLOOKUP(2,OFFSET(B1:C3,MATCH(1,INDIRECT("B1:B3"),0)-1,0),2,0)', 20],
+  ['OFFSET(C1,MATCH(2,OFFSET(B1,0,0,3,1),0)-1,0)', 20],
+  ['INDIRECT("C"&SUM(OFFSET(B1,0,0,OFFSET(B1,INDIRECT("B1"),0),1)))', 30],
 ])('%s waits for the cells that the inner call reads', async (formula, expected) => {
   const rows = [
     [`=${formula}`, '=0+1', '=B1*10'],

@@ -269,46 +269,54 @@ const TAKES_LISTS =
 
 interface FormulaNode {
   getToken(): string;
+  getParent(): FormulaNode | null;
   getChildren(): FormulaNode[];
+  /** Whether it is a call that returns a reference, such as `INDIRECT("A1")`. */
+  isAddress(): boolean;
 }
 
 interface DependencySearch {
-  /** Finds the calls within the node that return references, such as `INDIRECT("A1")`. */
+  /** Finds the calls within the node that return references, the inner ones first. */
   _nodeTraversalReferenceFunction(node: FormulaNode, found: FormulaNode[]): void;
-  /** Finds the references within the node. */
+  /** Finds the other references within the node. */
   _nodeTraversalRef(node: FormulaNode, found: FormulaNode[]): void;
+  /** Whether it is a reference or range without a call. */
+  _isStaticReference(node: FormulaNode): boolean;
+  /** Whether it is a range, or has an operator such as "@". */
+  _isPreCalculateNode(node: FormulaNode): boolean;
 }
 
 const MEASURES = new Set(['COLUMN', 'COLUMNS', 'ROW', 'ROWS']);
 
+/** Whether the cells of an argument are read. Otherwise, only their place or number counts. */
+function isRead(argument: FormulaNode, node: FormulaNode): boolean {
+  const token = node.getToken();
+  if (MEASURES.has(token) || token === ':') return false;
+  const isStart = token === 'OFFSET' || (token === 'INDEX' && node.getParent()?.getToken() === ':');
+  return !isStart || argument !== node.getChildren()[0];
+}
+
 /**
- * `ROW(INDIRECT("1:9"))` reads no cells, and the balance `OFFSET(C9,-1,0)+A9` in C9 doesn't read C9. The grid would take
- * them for formulas that refer to themselves, and not compute them.
+ * `ROW(INDIRECT("1:9"))` reads no cells, and neither the balance `OFFSET(C9,-1,0)+A9` nor the total
+ * `SUM(C1:INDEX(C:C,ROW()-1))` in C9 reads C9. The grid would take them for formulas that refer to themselves, and not
+ * compute them.
  */
 function ignoreMeasuredCells(search: DependencySearch): void {
   /* oxlint-disable no-underscore-dangle -- The library has no other place to change this. */
-  const find = search._nodeTraversalReferenceFunction.bind(search);
+  const isCall = (node: FormulaNode) =>
+    node.isAddress() || (node.getToken() === ':' && !search._isStaticReference(node));
   search._nodeTraversalReferenceFunction = (node, found) => {
-    if (!MEASURES.has(node.getToken())) return find(node, found);
-    for (const reference of node.getChildren()) search._nodeTraversalReferenceFunction(reference, found);
-  };
-  const findReferences = search._nodeTraversalRef.bind(search);
-  // The engine doesn't look for what a call within the arguments of another one returns, so the start counts in both.
-  let isArgument = false;
-  search._nodeTraversalRef = (node, found) => {
-    const token = node.getToken();
-    if (isArgument || (token !== 'OFFSET' && token !== 'INDIRECT')) return findReferences(node, found);
-    const calls: FormulaNode[] = [];
-    search._nodeTraversalReferenceFunction(node, calls);
-    const start = token === 'OFFSET' && calls.length === 0 ? node.getChildren()[0] : undefined;
-    const inside: FormulaNode[] = [];
-    isArgument = true;
-    try {
-      findReferences(node, inside);
-    } finally {
-      isArgument = false;
+    for (const child of node.getChildren()) {
+      search._nodeTraversalReferenceFunction(child, found);
+      if (isCall(child) && isRead(child, node)) found.push(child);
     }
-    found.push(...inside.filter((reference) => reference !== start));
+  };
+  search._nodeTraversalRef = (node, found) => {
+    for (const child of node.getChildren()) {
+      const isReference = search._isStaticReference(child) || search._isPreCalculateNode(child);
+      if (!isReference || isCall(child)) search._nodeTraversalRef(child, found);
+      else if (isRead(child, node)) found.push(child);
+    }
   };
   /* oxlint-enable no-underscore-dangle */
 }
