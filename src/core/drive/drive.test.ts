@@ -473,6 +473,24 @@ test('a message keeps the changes that were sent with it when the user saves the
   expect([await textAt(sent), await textAt(await get('open'))]).toEqual(['后来的修改', '同事的修改']);
 });
 
+test('a copy that another program once had takes no other message along when it is stored as another file, too', async () => {
+  const { service, stored } = await setUp();
+  const { id } = stored.addFile('封面.psd', '周一');
+  const attach = async () => {
+    const result = await service.download({ id, name: '封面.psd', use: 'attach' });
+    return result.ok ? result.path : expect.unreachable(result.error);
+  };
+  const path = await attach();
+  service.notePassedOn(path);
+  replace(stored, id, '周二');
+  expect(await service.renewAttached([path])).toMatchObject({ isRenewed: true });
+  const other = await attach();
+  expect(await service.upload({ path, name: '封面副本.psd', parentId: 'root' })).toMatchObject({ ok: true });
+  await writeFile(other, '助手的修改');
+  const saved = await service.upload({ path: other, name: '封面.psd', parentId: 'root', overwrite: 'unchanged' });
+  expect(saved).toMatchObject({ ok: true, fileId: id });
+});
+
 test("a message's copy with changes that the drive lacked can be saved back without a question", async () => {
   const { service, stored } = await setUp();
   const { id } = stored.addFile('运费.txt', '10');

@@ -107,7 +107,9 @@ export class LocalCopies {
   /** Returns the copy with the version that its content may be based on, if another program has got it. */
   async toUpload(path: string): Promise<LocalCopy | undefined> {
     const copy = (await this.#file.read()).find((each) => each.path === path);
-    return copy && describe({ ...copy, ...fieldsOf(copy.passedOn) });
+    const present = copy && (await describe(copy));
+    const base = await describe(fieldsOf(copy?.passedOn));
+    return present && base ? { ...present, version: base.version, original: base.original } : present;
   }
 
   /**
