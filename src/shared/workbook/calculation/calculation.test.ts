@@ -142,6 +142,7 @@ test.each([
   ['SUMPRODUCT(--(S2!A:A=""))', '#VALUE!'],
   ['IFERROR(SUMPRODUCT((S2!A:C={"x","","x"})*1),0)', '#VALUE!'],
   ['SUMPRODUCT(--(LEN(S2!1:1)=0))', '#VALUE!'],
+  ['SUMPRODUCT((S2!A2:A5="华东")*(S2!1:1=""))', '#VALUE!'],
   ['SUMPRODUCT((S2!A:A="华北")*(S2!C:C=""))', 1],
   ['LOOKUP(1,0/(S2!A:A<>""),S2!A:A)&MATCH(TRUE,INDEX(S2!A:A="",0),0)', '华北6'],
   ['MINA(S2!C2:C5)', 5],
@@ -199,6 +200,12 @@ test.each([
     { name: 'q1', rows: [[8]] },
   ];
   expect(await evaluate({ rows: [[`=${formula}`]] }, ...months)).toBe(expected);
+});
+
+test('a formula that reads a whole column may have another result each time', async () => {
+  expect(
+    await evaluate({ rows: [['=RAND()+SUMPRODUCT(LARGE((S2!C:C>5)*1,1))']] }, { rows: SALES.slice(1) }),
+  ).toBeLessThan(2);
 });
 
 test('the name of a sheet may have marks on its letters', async () => {

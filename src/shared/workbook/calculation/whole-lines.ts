@@ -12,37 +12,54 @@ import {
 
 /** How many more cells than the grid has are read of `A:A` and `1:1`. */
 let more = 0;
-/** The length of the shortest such range that the formula has read. */
-let shortest = Infinity;
+/** The fewest rows of `A:A`, and columns of `1:1`, that the formula has read. */
+const fewest = { endRow: Infinity, endColumn: Infinity };
 
 // The prototypes are changed only once, since each change makes the next calculations slow.
 const ranges = BaseReferenceObject.prototype;
 const { getActiveSheetRowCount: countRows, getActiveSheetColumnCount: countColumns } = ranges;
-function countCells(inGrid: number, end: number): number {
-  if (!Number.isNaN(end)) return inGrid;
-  shortest = Math.min(shortest, inGrid);
+function countCells(range: BaseReferenceObject, end: keyof typeof fewest, inGrid: number): number {
+  if (!Number.isNaN(range.getRangeData()[end])) return inGrid;
+  fewest[end] = Math.min(fewest[end], inGrid);
   return inGrid + more;
 }
 ranges.getActiveSheetRowCount = function countReadRows() {
-  return countCells(countRows.call(this), this.getRangeData().endRow);
+  return countCells(this, 'endRow', countRows.call(this));
 };
 ranges.getActiveSheetColumnCount = function countReadColumns() {
-  return countCells(countColumns.call(this), this.getRangeData().endColumn);
+  return countCells(this, 'endColumn', countColumns.call(this));
 };
 
 /** Whether the value is a list with an item for each cell of such a range, such as `A:A=""`. */
-function isComputedLine(value: { isArray(): boolean }): value is ArrayValueObject {
-  if (shortest === Infinity || !value.isArray()) return false;
+function isLine(value: { isArray(): boolean }): value is ArrayValueObject {
   const list = value as ArrayValueObject;
-  return Math.max(list.getRowCount(), list.getColumnCount()) >= shortest && !list.usesInvertedIndexCache();
+  return value.isArray() && (list.getRowCount() >= fewest.endRow || list.getColumnCount() >= fewest.endColumn);
 }
 
+/** Returns the last items of such a list, which stand for the cells that weren't read. */
+function endOf(list: ArrayValueObject): BaseValueObject[] {
+  const [rows, columns] = [list.getRowCount(), list.getColumnCount()];
+  const lastRow = Array.from({ length: rows >= fewest.endRow ? columns : 0 }, (_, x) => list.get(rows - 1, x));
+  const lastColumn = Array.from({ length: columns >= fewest.endColumn ? rows : 0 }, (_, y) => list.get(y, columns - 1));
+  return [...lastRow, ...lastColumn].map((item) => item ?? NullValueObject.create());
+}
+
+/** Whether more items such as those at the ends of the lists can't change the result. */
+type IsComplete = (ends: BaseValueObject[][], values: BaseValueObject[]) => boolean;
+
 const isZero = (item: BaseValueObject) => !Number(item.getValue());
-/** The items that these functions pass over. */
-const IGNORED = new Map<unknown, (item: BaseValueObject) => boolean>([
-  ['LOOKUP', (item) => item.isError()],
-  ['SUM', isZero],
-  ['SUMPRODUCT', isZero],
+const areErrors: IsComplete = ([end]) => end!.every((item) => item.isError());
+const haveNoNumber: IsComplete = (ends) => !ends.flat().some((item) => item.isNumber());
+const COMPLETE = new Map<unknown, IsComplete>([
+  ...['AVERAGE', 'COUNT', 'LARGE', 'MAX', 'MEDIAN', 'MIN', 'SMALL'].map((name) => [name, haveNoNumber] as const),
+  ['AGGREGATE', areErrors],
+  ['LOOKUP', areErrors],
+  ['FILTER', (ends) => ends.at(-1)!.every(isZero)],
+  // An exact search ends at the first item that it finds.
+  ['MATCH', (_, [, , type]) => type !== undefined && Number(type.getValue()) === 0],
+  ['XLOOKUP', (_, values) => values.length < 5],
+  ['SUM', (ends) => ends.flat().every(isZero)],
+  ['SUMPRODUCT', (ends) => ends.some((end) => end.every(isZero))],
 ]);
 
 /**
@@ -50,19 +67,17 @@ const IGNORED = new Map<unknown, (item: BaseValueObject) => boolean>([
  * A formula whose result would change with more blank cells gives an error.
  */
 export function rejectPartialCounts(services: Injector): void {
-  /** Whether the last item of such a list, which stands for those that weren't read, may have counted. */
+  /** Whether the cells that were not read may count in the formula. */
   let isSuspect = false;
   for (const [name, executor] of services.get(IFunctionService).getExecutors()) {
     const calculate = executor.calculate.bind(executor);
-    const isIgnored = IGNORED.get(name) ?? (() => false);
+    const isComplete = COMPLETE.get(name) ?? (() => false);
     executor.calculate = (...values) => {
       const result = calculate(...values);
-      isSuspect ||= values.some((list) => {
-        if (!isComputedLine(list) || isComputedLine(result)) return false;
-        const row = list.getRowCount() - 1;
-        const last = Array.from({ length: list.getColumnCount() }, (_, column) => list.get(row, column));
-        return !last.every((item) => isIgnored(item ?? NullValueObject.create()));
-      });
+      if (isSuspect || isLine(result)) return result;
+      const lines = values.filter(isLine);
+      const isComputed = lines.some((list) => !list.usesInvertedIndexCache());
+      isSuspect = isComputed && !isComplete(lines.map(endOf), values);
       return result;
     };
   }
@@ -72,13 +87,16 @@ export function rejectPartialCounts(services: Injector): void {
   interpreter.execute = (formula) => {
     // A LAMBDA is executed within its formula.
     if (isExecuting) return execute(formula);
-    [isExecuting, isSuspect, shortest] = [true, false, Infinity];
+    [isExecuting, isSuspect, fewest.endRow, fewest.endColumn] = [true, false, Infinity, Infinity];
     try {
       const result = execute(formula);
       if (!isSuspect) return result;
+      const first = firstValue(result);
       more = 100;
-      const isSame = firstValue(execute(formula)) === firstValue(result);
-      return isSame ? result : ErrorValueObject.create(ErrorType.VALUE);
+      if (firstValue(execute(formula)) === first) return result;
+      more = 0;
+      // With RAND or NOW, it changes each time.
+      return firstValue(execute(formula)) === first ? ErrorValueObject.create(ErrorType.VALUE) : result;
     } finally {
       [isExecuting, more] = [false, 0];
     }
