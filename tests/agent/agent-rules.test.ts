@@ -77,6 +77,6 @@ describe.each(DIALECTS)('$dialect dialect', ({ env }) => {
     await phoneButton(phone, '本次允许').click();
     await page.getByRole('link', { name: /^手机运行/ }).click();
     await Promise.all([phoneSays(phone, REASON), page.getByTestId('chat-page').getByText(REASON).waitFor()]);
-    expect(await permissions()).toContain('enabled: ');
+    expect(await permissions()).toContain('permission_mode: strict');
   });
 });
