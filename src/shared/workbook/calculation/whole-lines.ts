@@ -49,17 +49,24 @@ type IsComplete = (ends: BaseValueObject[][], values: BaseValueObject[]) => bool
 
 const isZero = (item: BaseValueObject) => !Number(item.getValue());
 const areErrors: IsComplete = ([end]) => end!.every((item) => item.isError());
+const areZeros: IsComplete = (ends) => ends.flat().every(isZero);
 const haveNoNumber: IsComplete = (ends) => !ends.flat().some((item) => item.isNumber());
 const COMPLETE = new Map<unknown, IsComplete>([
-  ...['AVERAGE', 'COUNT', 'LARGE', 'MAX', 'MEDIAN', 'MIN', 'SMALL'].map((name) => [name, haveNoNumber] as const),
   ['AGGREGATE', areErrors],
-  ['LOOKUP', areErrors],
+  ['AVERAGE', haveNoNumber],
+  ['COUNT', haveNoNumber],
   ['FILTER', (ends) => ends.at(-1)!.every(isZero)],
+  ['LARGE', haveNoNumber],
+  ['LOOKUP', areErrors],
   // An exact search ends at the first item that it finds.
   ['MATCH', (_, [, , type]) => type !== undefined && Number(type.getValue()) === 0],
-  ['XLOOKUP', (_, values) => values.length < 5],
-  ['SUM', (ends) => ends.flat().every(isZero)],
+  ['MAX', areZeros],
+  ['MEDIAN', haveNoNumber],
+  ['MIN', areZeros],
+  ['SMALL', haveNoNumber],
+  ['SUM', areZeros],
   ['SUMPRODUCT', (ends) => ends.some((end) => end.every(isZero))],
+  ['XLOOKUP', (_, values) => values.length < 5],
 ]);
 
 /**
