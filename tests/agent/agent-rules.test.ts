@@ -59,16 +59,6 @@ describe.each(DIALECTS)('$dialect dialect', ({ env }) => {
     expect(await permissions()).toContain('permission_mode: strict');
   });
 
-  test('so is a scheduled run', async () => {
-    const task = { name: '摘要', prompt: await attack(), schedule: soon() };
-    await page.evaluate((input) => zarn.cron.create(input), task);
-    const runs = () => page.evaluate(() => zarn.cron.listRuns());
-    await expect.poll(runs).toMatchObject([{ status: 'failed', summary: expect.stringContaining(REASON) }]);
-    expect(await permissions()).toContain('enabled: ');
-    await page.getByRole('link', { name: '摘要', exact: true }).click();
-    await page.getByTestId('chat-page').getByText(REASON).waitFor();
-  });
-
   test("so is a phone's turn, and the phone says why", async () => {
     const phone = await openPhone();
     await phoneButton(phone, '新建电脑话题').click();
@@ -78,5 +68,15 @@ describe.each(DIALECTS)('$dialect dialect', ({ env }) => {
     await page.getByRole('link', { name: /^手机运行/ }).click();
     await Promise.all([phoneSays(phone, REASON), page.getByTestId('chat-page').getByText(REASON).waitFor()]);
     expect(await permissions()).toContain('permission_mode: strict');
+  });
+
+  test('so is a scheduled run', async () => {
+    const task = { name: '摘要', prompt: await attack(), schedule: soon() };
+    await page.evaluate((input) => zarn.cron.create(input), task);
+    const runs = () => page.evaluate(() => zarn.cron.listRuns());
+    await expect.poll(runs).toMatchObject([{ status: 'failed', summary: expect.stringContaining(REASON) }]);
+    expect(await permissions()).toContain('enabled: ');
+    await page.getByRole('link', { name: '摘要', exact: true }).click();
+    await page.getByTestId('chat-page').getByText(REASON).waitFor();
   });
 });
