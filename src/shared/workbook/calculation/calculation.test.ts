@@ -103,6 +103,8 @@ test.each([
   ['LEFTB("中文",2)&MIDB("a中文",2,3)&RIGHTB("中文",1)', '中中  '],
   ['RMB(-1234.5)&RMB(2,0)', '¥-1,234.50¥2'],
   ['LOOKUP(2,1/(S2!A2:A5="华东"),S2!B2:B5)', 'B2'],
+  ['MATCH(9^9,S2!C:C)&MATCH("座",S2!A:A)&MATCH(1,{0;1;1;2})', '453'],
+  ['LOOKUP("座",{"西","A1","甲","B2"})', 'B2'],
   ['_xlfn.XLOOKUP("西",S2!A2:A5,S2!C2:C5,"无")', '无'],
   ['_xlfn.XLOOKUP(15,S2!C2:C4,S2!A2:A4,,-1)', '华东'],
   ['COUNTIF(S2!B2:B5,"b*")', 2],
@@ -215,6 +217,7 @@ test('the name of a sheet may have marks on its letters', async () => {
 test.each([
   ['SUM(IF(S2!A2:A5="华东",S2!C2:C5))', 15],
   ['SUM((S2!A1:A5="华东")+(S2!C1:C5=20))', 3],
+  ['LOOKUP(9^9,IF(S2!A2:A5="华东",S2!C2:C5))', 5],
   ['AVERAGE(--(S2!A:A="华东"))', '#VALUE!'],
   ['MIN(IF(S2!A:A="",ROW(S2!A:A)))', 6],
 ])('the array formula %s sees the whole range', async (formula, expected) => {
