@@ -209,6 +209,11 @@ export function repairFunctions(services: Injector): void {
   wrap('MAXA MINA', withoutBlanks);
   wrap('DEVSQ FREQUENCY GEOMEAN HARMEAN KURT NPV SKEW SKEW.P TRIMMEAN', withoutTexts);
   wrap('F.TEST FTEST PERCENTRANK PERCENTRANK.EXC PERCENTRANK.INC', withoutTexts);
+  // Without numbers, the grid would give -0.
+  wrap('STDEV STDEV.S STDEVA VAR VAR.S VARA', (calculate) => (...values) => {
+    const result = calculate(...values) as BaseValueObject;
+    return Object.is(result.getValue(), -0) ? ErrorValueObject.create(ErrorType.DIV_BY_ZERO) : result;
+  });
   wrap('DB', withLastMonths);
   wrap('CODE', withChineseCodes);
   wrap('CHAR', withChineseCharacters);
