@@ -310,6 +310,8 @@ test.each([
   ['VLOOKUP(2,OFFSET(B1:C3,MATCH(1,INDIRECT("B1:B3"),0)-1,0),2,0)', 20],
   ['OFFSET(C1,MATCH(2,OFFSET(B1,0,0,3,1),0)-1,0)', 20],
   ['INDIRECT("C"&SUM(OFFSET(B1,0,0,OFFSET(B1,INDIRECT("B1"),0),1)))', 30],
+  ['@OFFSET(C1,B2,0)', 30],
+  ['@INDEX(C1:C3,B2)', 20],
 ])('%s waits for the cells that the inner call reads', async (formula, expected) => {
   const rows = [
     [`=${formula}`, '=0+1', '=B1*10'],

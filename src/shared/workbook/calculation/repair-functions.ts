@@ -316,10 +316,12 @@ function ignoreMeasuredCells(search: DependencySearch): void {
       if (isCall(child) && isRead(child, node)) found.push(child);
     }
   };
+  /** Whether its cells are known without a call, unlike those of `@OFFSET(A1,B1,0)`. */
+  const isReference = (node: FormulaNode): boolean =>
+    search._isStaticReference(node) || (search._isPreCalculateNode(node) && node.getChildren().every(isReference));
   search._nodeTraversalRef = (node, found) => {
     for (const child of node.getChildren()) {
-      const isReference = search._isStaticReference(child) || search._isPreCalculateNode(child);
-      if (!isReference || isCall(child)) search._nodeTraversalRef(child, found);
+      if (!isReference(child)) search._nodeTraversalRef(child, found);
       else if (isRead(child, node)) found.push(child);
     }
   };
