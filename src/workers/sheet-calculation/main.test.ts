@@ -1,3 +1,7 @@
+import { setImmediate } from 'node:timers/promises';
+import { setFlagsFromString } from 'node:v8';
+import { runInNewContext } from 'node:vm';
+import { FormulaDependencyTree } from '@univerjs/engine-formula';
 import { expect, test, vi } from 'vitest';
 import type {
   CalculationMessage,
@@ -43,6 +47,23 @@ test('calls within calls follow a change of a cell that they read', async () => 
     (reply) => typeof reply === 'object' && reply.id === 'formula.mutation.set-formula-calculation-result',
   ) as GridMutation;
   expect(results).toMatchObject({ unitData: { w: { t: result } } });
+});
+
+test('what was found out about the formulas takes no memory between calculations', async () => {
+  const found: WeakRef<object>[] = [];
+  const { prototype } = FormulaDependencyTree;
+  const { pushRangeList } = prototype;
+  prototype.pushRangeList = function follow(ranges) {
+    found.push(new WeakRef(this));
+    pushRangeList.call(this, ranges);
+  };
+  await compute({ forceCalculation: true });
+  prototype.pushRangeList = pushRangeList;
+  await setImmediate();
+  setFlagsFromString('--expose-gc');
+  (runInNewContext('gc') as () => void)();
+  expect(found.length).toBeGreaterThan(100);
+  expect(found.filter((each) => each.deref()).length).toBeLessThan(10);
 });
 
 test('the worker shows that it goes on while it computes slow formulas', async () => {

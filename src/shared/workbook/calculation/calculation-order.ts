@@ -37,7 +37,7 @@ export function orderWithoutLinks(services: Injector, isUnknown: IsUnknown): voi
   const calculation = services.get(ICalculateFormulaService) as unknown as Calculation;
   const runtime = services.get(IFormulaRuntimeService);
   const config = services.get(IFormulaCurrentConfigService);
-  let order: ReturnType<typeof orderFormulas>;
+  let order: ReturnType<typeof orderFormulas> | undefined;
   let count = 0;
 
   const findRanges = (tree: IFormulaDependencyTree, call: Call) => {
@@ -63,7 +63,7 @@ export function orderWithoutLinks(services: Injector, isUnknown: IsUnknown): voi
   };
 
   const findNext = async () => {
-    const { value: trees } = await order.next();
+    const { value: trees } = await order!.next();
     if (!trees) return [];
     // The engine knows the length of the first list only, and its progress bar would be full too early.
     runtime.setTotalFormulasToCalculate(count);
@@ -82,7 +82,12 @@ export function orderWithoutLinks(services: Injector, isUnknown: IsUnknown): voi
   };
   const takeSteps = calculation._getCalculationSteps.bind(calculation);
   calculation._getCalculationSteps = async function* takeAllSteps(first) {
-    for (let trees = first; trees.length > 0; trees = await findNext()) yield* takeSteps(trees);
+    try {
+      for (let trees = first; trees.length > 0; trees = await findNext()) yield* takeSteps(trees);
+    } finally {
+      // It holds all formulas, which take much memory.
+      order = undefined;
+    }
   };
 }
 /* oxlint-enable no-underscore-dangle */
