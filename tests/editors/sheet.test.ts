@@ -2013,13 +2013,22 @@ test('the cells keep their colours in the dark theme', async () => {
 test('the first save also adds the results that the file lacks', async () => {
   // Some programs store 0 until the formulas are computed.
   const row = (mark: number) => [mark, '<c><f>SUM(A:A)</f></c>', `<c><f>IF(A${mark}>0,"及格","")</f><v>0</v></c>`];
+  const array = '<c><f t="array" ref="D1:D2">A1:A2-1</f><v>0</v></c>';
   const head = '<calcPr fullCalcOnLoad="1"/>';
-  const sheets = [{ rows: [row(1), row(2)] }, { rows: [['<c><f>S1!A2</f></c>']] }];
+  const sheets = [
+    {
+      rows: [
+        [...row(1), array],
+        [...row(2), 0],
+      ],
+    },
+    { rows: [['<c><f>S1!A2</f></c>']] },
+  ];
   await open('无结果.xlsx', xlsxOf(sheets, { head, parts: PROPERTIES }));
-  await editor.type('D1', '备注');
+  await editor.type('E1', '备注');
   await save();
   const [first, second] = [await cellsOnDisk('无结果.xlsx'), await cellsOnDisk('无结果.xlsx', 1)];
-  expect([first('B2'), first('C2'), second('A1')].map((cell) => cell?.value)).toEqual([3, '及格', 2]);
+  expect([first('B2'), first('C2'), first('D2'), second('A1')].map((cell) => cell?.value)).toEqual([3, '及格', 1, 2]);
   // The next reader needn't compute them.
   expect(first('B2')?.fallback).toBeUndefined();
 });

@@ -26,7 +26,7 @@ import {
   entriesOf,
 } from '#shared/workbook/grid/records';
 import type { Table } from '#shared/workbook/grid/table-references';
-import type { Worksheet } from '#shared/workbook/model';
+import type { WorkbookCell, Worksheet } from '#shared/workbook/model';
 import { formulasOf, loadWorkbook } from '#shared/workbook/package/load-workbook';
 import { parseThemePalette } from '#shared/workbook/theme';
 import { type SheetFilter, isActive, readFilters } from '../filters.ts';
@@ -58,10 +58,10 @@ export async function importXlsxToGridSheets(
   const newResults = unsolved.flatMap((cells, sheet) =>
     cells
       .filter(
-        ({ formula, value, fallback }) =>
-          (value !== fallback || lacksPrefix(formula!)) && (value !== undefined || !isFinished),
+        ({ formula, value, fallback, arrayRange }) =>
+          (value !== fallback || lacksPrefix(formula!) || arrayRange) && (value !== undefined || !isFinished),
       )
-      .map(({ row, column }): [number, number, number] => [sheet, row - 1, column - 1]),
+      .flatMap((cell) => filledCells(cell).map(([row, column]): [number, number, number] => [sheet, row, column])),
   );
   // The grid goes on with these, and the old results would look like new ones until then.
   if (!isFinished) {
@@ -117,6 +117,15 @@ export async function importXlsxToGridSheets(
     omitted: [...omitted],
     fixed,
   };
+}
+
+/** Returns the rows and columns of the formula's cell and, for an array formula, of the others with its results. */
+function filledCells({ row, column, arrayRange = '' }: WorkbookCell): [row: number, column: number][] {
+  const range = matchCellRange(arrayRange) ?? { top: row, left: column, bottom: row, right: column };
+  const cells: [row: number, column: number][] = [];
+  for (let y = range.top; y <= range.bottom; y += 1)
+    for (let x = range.left; x <= range.right; x += 1) cells.push([y - 1, x - 1]);
+  return cells;
 }
 
 const drawingsOf = (artifacts: Map<string, SheetArtifacts>): SheetDrawings =>
