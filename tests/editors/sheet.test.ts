@@ -998,6 +998,26 @@ async function deleteSheet(name: string) {
   await button('确定').click();
 }
 
+test('INDIRECT finds a sheet that gets the name only later, and no longer finds one that is deleted', async () => {
+  const rows = [['二月!A1', '=INDIRECT("二月!A1")', '=INDIRECT(A1)']];
+  await open(
+    '查询.xlsx',
+    xlsxOf([
+      { name: '查询', rows },
+      { name: '一月', rows: [[5]] },
+    ]),
+  );
+  const results = async () => {
+    await saveAnyway();
+    const cell = await cellsOnDisk('查询.xlsx');
+    return [cell('B1')?.value, cell('C1')?.value];
+  };
+  await rename('一月', '二月');
+  expect(await results()).toEqual([5, 5]);
+  await deleteSheet('二月');
+  expect(await results()).toEqual([{ error: '#REF!' }, { error: '#REF!' }]);
+});
+
 test("formulas with a sheet's own names follow when it is renamed or deleted, and go back when that is undone", async () => {
   const head = `<definedNames><definedName name="两倍">'1月'!合计*2</definedName>
     <definedName name="合计" localSheetId="1">'1月'!$A$1</definedName></definedNames>`;

@@ -3,6 +3,7 @@ import {
   IDefinedNamesService,
   LexerTreeBuilder,
   RemoveSheetCommand,
+  RemoveSheetMutation,
   SetDefinedNameMutation,
   SetRangeValuesMutation,
   SetWorksheetNameMutation,
@@ -46,6 +47,8 @@ const isPlain = (name: string) => PLAIN_NAME.test(name) && !needsQuoting(name.to
 const referenceTo = (names: string[], cells: string) =>
   `${names.every(isPlain) ? names.join(':') : quote(names.join(':'))}!${cells}`;
 
+/** Its text can name a sheet that gets this name only later. */
+const INDIRECT = /\bINDIRECT\(/i;
 /** What can change the cells or sheets that such a reference means, but not its text. */
 const SHIFT = /^sheet\.mutation\.(?:(?:insert|remove|move)-(?:row|col|sheet)|set-worksheet-order)/;
 
@@ -111,7 +114,7 @@ export function followSheetRanges(parts: Parts): void {
   });
 }
 
-/** The grid expects that a reference moves with its cells and follows its sheet, and this one doesn't. */
+/** The grid expects that a reference moves with its cells and follows its sheet. This one doesn't, nor does a text. */
 function recomputeAfterShifts({ services, workbook }: Parts): void {
   const conversions = services.get(IActiveDirtyManagerService);
   const shifts = Array.from(conversions.getDirtyConversionMap().keys()).filter((id) => SHIFT.test(id));
@@ -123,12 +126,14 @@ function recomputeAfterShifts({ services, workbook }: Parts): void {
         const data = conversion?.getDirtyData(command);
         const dirtyRanges: IUnitRange[] = [];
         forEachFormula(workbook, (formula, sheetId, row, column) => {
-          let isFound = false;
+          let isFound = INDIRECT.test(formula);
           replaceSheetRanges(formula, () => void (isFound = true));
           const range = { startRow: row, endRow: row, startColumn: column, endColumn: column };
           if (isFound) dirtyRanges.push({ unitId: workbook.getId(), sheetId, range });
         });
-        return { ...data, dirtyRanges: dirtyRanges.concat(data?.dirtyRanges ?? []) };
+        // With the name of a removed sheet, the engine would find the sheet again, without its cells.
+        const dirtyNameMap = commandId === RemoveSheetMutation.id ? {} : data?.dirtyNameMap;
+        return { ...data, dirtyNameMap, dirtyRanges: dirtyRanges.concat(data?.dirtyRanges ?? []) };
       },
     });
   }
@@ -140,7 +145,7 @@ function forEachFormula(
 ): void {
   for (const sheet of workbook.getWorkbook().getSheets()) {
     sheet.getCellMatrix().forValue((row, column, cell) => {
-      if (cell?.f?.includes('!')) visit(cell.f, sheet.getSheetId(), row, column);
+      if (cell?.f && (cell.f.includes('!') || INDIRECT.test(cell.f))) visit(cell.f, sheet.getSheetId(), row, column);
     });
   }
 }
