@@ -220,6 +220,8 @@ test.each([
   ['SUM((S2!A1:A5="华东")+(S2!C1:C5=20))', 3],
   ['LOOKUP(9^9,IF(S2!A2:A5="华东",S2!C2:C5))', 5],
   ['AVERAGE(--(S2!A:A="华东"))', '#VALUE!'],
+  ['SUM(--(TRANSPOSE(S2!A:A)=""))', '#VALUE!'],
+  ['MATCH(1,--(S2!A:A="华东"),S2!F2)', '#VALUE!'],
   ['MIN(IF(S2!A:A="",ROW(S2!A:A)))', 6],
 ])('the array formula %s sees the whole range', async (formula, expected) => {
   const cell = `<c><f t="array" ref="A1">${formula}</f></c>`;

@@ -12,35 +12,35 @@ import {
 
 /** How many more cells than the grid has are read of `A:A` and `1:1`. */
 let more = 0;
-/** The fewest rows of `A:A`, and columns of `1:1`, that the formula has read. */
-const fewest = { endRow: Infinity, endColumn: Infinity };
+/** The length of the shortest such range that the formula has read. */
+let shortest = Infinity;
 
 // The prototypes are changed only once, since each change makes the next calculations slow.
 const ranges = BaseReferenceObject.prototype;
 const { getActiveSheetRowCount: countRows, getActiveSheetColumnCount: countColumns } = ranges;
-function countCells(range: BaseReferenceObject, end: keyof typeof fewest, inGrid: number): number {
-  if (!Number.isNaN(range.getRangeData()[end])) return inGrid;
-  fewest[end] = Math.min(fewest[end], inGrid);
+function countCells(inGrid: number, end: number): number {
+  if (!Number.isNaN(end)) return inGrid;
+  shortest = Math.min(shortest, inGrid);
   return inGrid + more;
 }
 ranges.getActiveSheetRowCount = function countReadRows() {
-  return countCells(this, 'endRow', countRows.call(this));
+  return countCells(countRows.call(this), this.getRangeData().endRow);
 };
 ranges.getActiveSheetColumnCount = function countReadColumns() {
-  return countCells(this, 'endColumn', countColumns.call(this));
+  return countCells(countColumns.call(this), this.getRangeData().endColumn);
 };
 
-/** Whether the value is a list with an item for each cell of such a range, such as `A:A=""`. */
+/** Whether the value is a list with an item for each cell of such a range, such as `A:A=""` or `TRANSPOSE(A:A)`. */
 function isLine(value: { isArray(): boolean }): value is ArrayValueObject {
   const list = value as ArrayValueObject;
-  return value.isArray() && (list.getRowCount() >= fewest.endRow || list.getColumnCount() >= fewest.endColumn);
+  return value.isArray() && Math.max(list.getRowCount(), list.getColumnCount()) >= shortest;
 }
 
 /** Returns the last items of such a list, which stand for the cells that weren't read. */
 function endOf(list: ArrayValueObject): BaseValueObject[] {
   const [rows, columns] = [list.getRowCount(), list.getColumnCount()];
-  const lastRow = Array.from({ length: rows >= fewest.endRow ? columns : 0 }, (_, x) => list.get(rows - 1, x));
-  const lastColumn = Array.from({ length: columns >= fewest.endColumn ? rows : 0 }, (_, y) => list.get(y, columns - 1));
+  const lastRow = Array.from({ length: rows >= shortest ? columns : 0 }, (_, x) => list.get(rows - 1, x));
+  const lastColumn = Array.from({ length: columns >= shortest ? rows : 0 }, (_, y) => list.get(y, columns - 1));
   return [...lastRow, ...lastColumn].map((item) => item ?? NullValueObject.create());
 }
 
@@ -59,7 +59,7 @@ const COMPLETE = new Map<unknown, IsComplete>([
   ['LARGE', haveNoNumber],
   ['LOOKUP', areErrors],
   // An exact search ends at the first item that it finds.
-  ['MATCH', (_, [, , type]) => type !== undefined && Number(type.getValue()) === 0],
+  ['MATCH', (_, [, , type]) => type?.isArray() === false && Number(type.getValue()) === 0],
   ['MAX', areZeros],
   ['MEDIAN', haveNoNumber],
   ['MIN', areZeros],
@@ -94,7 +94,7 @@ export function rejectPartialCounts(services: Injector): void {
   interpreter.execute = (formula) => {
     // A LAMBDA is executed within its formula.
     if (isExecuting) return execute(formula);
-    [isExecuting, isSuspect, fewest.endRow, fewest.endColumn] = [true, false, Infinity, Infinity];
+    [isExecuting, isSuspect, shortest] = [true, false, Infinity];
     try {
       const result = execute(formula);
       if (!isSuspect) return result;
