@@ -7,8 +7,11 @@ import {
   ErrorValueObject,
   type FunctionVariantType,
   IFormulaCurrentConfigService,
+  IFormulaRuntimeService,
   IFunctionService,
+  StringValueObject,
 } from '@univerjs/engine-formula';
+import { columnLabel } from '../address.ts';
 import { type Calculate, isSingle, wrapFunctions } from './repair-functions.ts';
 import { listOf } from './repeated-searches.ts';
 
@@ -80,6 +83,27 @@ const TAKES_AREAS = {
   Infinity: 'COUNTBLANK SUBTOTAL',
 };
 
+const LINE = String.raw`(\[-?\d+\]|\d*)`;
+const CORNER = new RegExp(`^(?=.)(?:R${LINE})?(?:C${LINE})?$`, 'i');
+/** Turns `R2C3` into `C2`, and `R[-1]C` into the cell above the given one. The engine would count from A1. */
+function toA1(text: string, row: number, column: number): string {
+  const nameOf = (line: string | undefined, own: number, write: (line: number) => string) => {
+    if (line === undefined) return '';
+    const index = line.startsWith('[') ? own + Number(line.slice(1, -1)) : Number(line || own);
+    return index < 1 ? ErrorType.REF : write(index);
+  };
+  const start = text.lastIndexOf('!') + 1;
+  const corners = text.slice(start).split(':');
+  const names = corners.map((corner) =>
+    corner.replace(CORNER, (_, y?: string, x?: string) => {
+      const name = nameOf(x, column, columnLabel) + nameOf(y, row, String);
+      const isWholeLine = x === undefined || y === undefined;
+      return isWholeLine && corners.length === 1 ? `${name}:${name}` : name;
+    }),
+  );
+  return text.slice(0, start) + names.join(':');
+}
+
 const itemsOf = (list: FunctionVariantType) => (list as ArrayValueObject).getArrayValue() as BaseValueObject[][];
 
 /**
@@ -90,6 +114,7 @@ const itemsOf = (list: FunctionVariantType) => (list as ArrayValueObject).getArr
 export function computeAreaLists(services: Injector): void {
   const functions = services.get(IFunctionService);
   const config = services.get(IFormulaCurrentConfigService);
+  const runtime = services.get(IFormulaRuntimeService);
 
   // The grid would take the cells of a missing sheet for blank ones, and needs the name in its own letters.
   const findSheet = (found: FunctionVariantType) => {
@@ -101,8 +126,17 @@ export function computeAreaLists(services: Injector): void {
     found.setForcedSheetName(known);
     return found;
   };
-  wrapFunctions(functions, 'INDIRECT', (calculate) => (text, ...style) => {
-    const find = (item: BaseValueObject) => findSheet(calculate(item, ...style) as FunctionVariantType);
+  const indirect = functions.getExecutor('INDIRECT')!;
+  wrapFunctions(functions, 'INDIRECT', (calculate) => (text, style) => {
+    // An empty argument, as in `INDIRECT("R1C1",)`, stands for FALSE.
+    const countsLines = style && (style.isNull() || indirect.getZeroOrOneByOneDefault(style) === 0);
+    const { currentRow, currentColumn } = runtime;
+    const find = (item: BaseValueObject) => {
+      const name = item.isArray() ? (item as ArrayValueObject).getFirstCell() : item;
+      if (!countsLines || name.isError()) return findSheet(calculate(item, style!) as FunctionVariantType);
+      const cells = toA1(String(name.getValue()), currentRow + 1, currentColumn + 1);
+      return findSheet(calculate(StringValueObject.create(cells)) as FunctionVariantType);
+    };
     if (!text!.isArray() || isSingle(text!)) return find(text!);
     return new AreaList(itemsOf(text!).map((row) => row.map(find)));
   });

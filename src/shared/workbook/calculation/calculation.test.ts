@@ -298,6 +298,25 @@ test('a balance or total that starts from the cells above its own is no circular
   expect(await evaluate({ rows })).toBe(429);
 });
 
+test.each([
+  ['INDIRECT("R"&ROW()+2&"C2",FALSE)', 30],
+  ['INDIRECT("R[1]C[2]",0)', 200],
+  ['SUM(INDIRECT("RC[1]:R[2]C[1]",))', 60],
+  ['SUM(INDIRECT("S1!C2",FALSE))', 60],
+  ['SUM(INDIRECT("R2",FALSE))', 223],
+  ['INDIRECT("R[-1]C",FALSE)', '#REF!'],
+  ['INDIRECT("B1",1/0)', '#DIV/0!'],
+  // Balances that start from the cell above.
+  ['D3', 6],
+])('%s is %s, by the numbers of rows and columns', async (formula, expected) => {
+  const rows = [
+    [`=${formula}`, 10, 100, 1],
+    [null, 20, 200, '=INDIRECT("R[-1]C",FALSE)+2'],
+    [null, 30, 300, '=INDIRECT("R[-1]C",FALSE)+3'],
+  ];
+  expect(await evaluate({ rows })).toBe(expected);
+});
+
 test('a call of OFFSET waits for the number that another one gives it', async () => {
   const rows = [
     ['=OFFSET(D1,OFFSET(B1,0,0),0)', '=0+1'],
