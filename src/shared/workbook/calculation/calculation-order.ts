@@ -6,6 +6,7 @@ import {
   type IFormulaDependencyTree,
   IFormulaRuntimeService,
 } from '@univerjs/engine-formula';
+import { indexCalls } from './repair-functions.ts';
 
 type Call = IFormulaDependencyTree['addressFunctionNodes'][number];
 
@@ -15,6 +16,10 @@ interface DependencySearch {
   /** Finds the cells that calls such as `OFFSET(A1,B1,1)` stand for. It would compute B1 first, but in a wrong order. */
   _calculateListByFunctionRefNode(trees: IFormulaDependencyTree[]): Promise<void>;
   _getRangeListByFunctionRefNode(calls: Call[], columns: number, rows: number): Promise<IUnitRange[]>;
+  _getTreeNode(tree: IFormulaDependencyTree): Call;
+  _getAddressFunctionNodeList(formula: Call): Call[];
+  /** Finds the other cells that the formula reads. */
+  _getRangeListByNode(formula: { node: Call; refOffsetX: number; refOffsetY: number }): Promise<IUnitRange[]>;
   /** Returns the formulas that a change affects directly, and forgets which ranges the formulas read. */
   _getUpdateTreeListAndMakeDependency(): IFormulaDependencyTree[];
   /** Returns the formulas to compute, the first one last. */
@@ -40,11 +45,25 @@ export function orderWithoutLinks(services: Injector, isUnknown: IsUnknown): voi
   let order: ReturnType<typeof orderFormulas> | undefined;
   let count = 0;
 
-  const findRanges = (tree: IFormulaDependencyTree, call: Call) => {
+  const enter = (tree: IFormulaDependencyTree) =>
     runtime.setCurrent(tree.row, tree.column, tree.rowCount, tree.columnCount, tree.subUnitId, tree.unitId);
+  const findRanges: Search['findRanges'] = (tree, call) => {
+    enter(tree);
     return search._getRangeListByFunctionRefNode([call], tree.refOffsetX, tree.refOffsetY);
   };
-  const isChanged = ({ unitId, sheetId, range }: IUnitRange) =>
+  const findIndexCalls: Search['findIndexCalls'] = async (tree) => {
+    enter(tree);
+    const { refOffsetX, refOffsetY } = tree;
+    const node = search._getTreeNode(tree);
+    indexCalls.areSearched = true;
+    try {
+      const calls = search._getAddressFunctionNodeList(node);
+      return { calls, ranges: await search._getRangeListByNode({ node, refOffsetX, refOffsetY }) };
+    } finally {
+      indexCalls.areSearched = false;
+    }
+  };
+  const isChanged: Search['isChanged'] = ({ unitId, sheetId, range }) =>
     config
       .getDirtyRanges()
       .some((each) => each.unitId === unitId && each.sheetId === sheetId && Rectangle.intersects(each.range, range));
@@ -57,7 +76,7 @@ export function orderWithoutLinks(services: Injector, isUnknown: IsUnknown): voi
       ranges: [...tree.rangeList],
     }));
     count = formulas.length;
-    order = orderFormulas(formulas, new Set(findChanged()), isUnknown, findRanges, isChanged);
+    order = orderFormulas(formulas, new Set(findChanged()), { isUnknown, findRanges, findIndexCalls, isChanged });
     // Leaves the engine nothing to link.
     return [];
   };
@@ -95,6 +114,15 @@ export function orderWithoutLinks(services: Injector, isUnknown: IsUnknown): voi
 /** Tells which formulas to leave without a result. */
 export type IsUnknown = (formula: string, isCircular: boolean) => boolean;
 
+interface Search {
+  isUnknown: IsUnknown;
+  /** Returns the cells that a call stands for. What its arguments read must be computed. */
+  findRanges(tree: IFormulaDependencyTree, call: Call): Promise<IUnitRange[]>;
+  /** Returns what the formula reads if `INDEX(C:C,ROW()-1)` doesn't read all of C:C, and its calls. */
+  findIndexCalls(tree: IFormulaDependencyTree): Promise<{ ranges: IUnitRange[]; calls: Call[] }>;
+  isChanged(range: IUnitRange): boolean;
+}
+
 /** Positions in a list of formulas. */
 type Span = readonly [start: number, end: number];
 
@@ -106,11 +134,15 @@ interface Formula {
   reads: Span[];
   /** Those that return further cells which it reads, the inner ones first. */
   calls: Call[];
+  /** Whether INDEX is one of them. */
+  hasIndexCalls?: true;
   /** One of these, or the number of the visit while the formulas that it reads are visited. */
   mark: number;
   /** The lowest mark that was found from here. */
   lowest: number;
 }
+
+const INDEX = /\bINDEX\(/i;
 
 const UNVISITED = 0;
 const UNKNOWN = 1e9;
@@ -122,7 +154,8 @@ const UNCHANGED = TO_COMPUTE + 1;
  * next to each other, and marked as a group.
  *
  * What `OFFSET(A1,B1,1)` reads is known only when B1 is, so the formulas come in several lists. Each has to be computed
- * before the next one is asked for.
+ * before the next one is asked for. A circular reference is looked at again, as `INDEX(C:C,ROW()-1)` in column C reads
+ * only one cell.
  *
  * This is Tarjan's algorithm. It needs no links, as the formulas in a range of cells are next to each other in a list,
  * and `FormulaList` finds the next one to visit there.
@@ -130,9 +163,7 @@ const UNCHANGED = TO_COMPUTE + 1;
 async function* orderFormulas(
   sources: { tree: IFormulaDependencyTree; ranges: IUnitRange[] }[],
   changed: Set<IFormulaDependencyTree>,
-  isUnknown: IsUnknown,
-  findRanges: (tree: IFormulaDependencyTree, call: Call) => Promise<IUnitRange[]>,
-  isChanged: (range: IUnitRange) => boolean,
+  { isUnknown, findRanges, findIndexCalls, isChanged }: Search,
 ): AsyncGenerator<IFormulaDependencyTree[], undefined> {
   const sheets = new Map<string, number>();
   const formulas = sources.map(({ tree }): Formula => {
@@ -162,9 +193,7 @@ async function* orderFormulas(
     path.push(formula);
     unfinished.push(formula);
   };
-  const finish = (group: Formula[]) => {
-    const [{ tree: first, reads: firstReads, position }] = group as [Formula];
-    const isCircular = group.length > 1 || firstReads.some(([start, end]) => position >= start && position < end);
+  const finish = (group: Formula[], isCircular: boolean) => {
     for (const formula of group) list.mark(formula, UNCHANGED);
     const isReading = (mark: number) => group.some(({ reads }) => list.lowest(reads)?.mark === mark);
     if (group.some(({ tree }) => isUnknown(tree.formula, isCircular)) || isReading(UNKNOWN)) {
@@ -174,11 +203,12 @@ async function* orderFormulas(
     if (!group.some(({ tree }) => changed.has(tree)) && !isReading(TO_COMPUTE)) return;
     for (const formula of group) {
       list.mark(formula, TO_COMPUTE);
-      formula.tree.cycleGroup = isCircular ? String(first.treeId) : undefined;
+      formula.tree.cycleGroup = isCircular ? String(group[0]!.tree.treeId) : undefined;
       ordered.push(formula.tree);
     }
   };
-  for (const first of formulas) {
+  const starts = [...formulas];
+  for (const first of starts) {
     if (first.mark === UNVISITED) visit(first);
     for (let formula = path.at(-1); formula; formula = path.at(-1)) {
       const next = list.lowest(formula.reads);
@@ -200,7 +230,23 @@ async function* orderFormulas(
       if (next) formula.lowest = Math.min(formula.lowest, next.mark);
       const reader = path.at(-1);
       if (reader) reader.lowest = Math.min(reader.lowest, formula.lowest);
-      if (formula.lowest === formula.mark) finish(unfinished.splice(unfinished.lastIndexOf(formula)));
+      if (formula.lowest !== formula.mark) continue;
+
+      const group = unfinished.splice(unfinished.lastIndexOf(formula));
+      const isCircular =
+        group.length > 1 || formula.reads.some(([start, end]) => formula.position >= start && formula.position < end);
+      const withIndex = group.filter((each) => isCircular && !each.hasIndexCalls && INDEX.test(each.tree.formula));
+      if (withIndex.length === 0) {
+        finish(group, isCircular);
+        continue;
+      }
+      for (const each of withIndex) {
+        const { ranges, calls } = await findIndexCalls(each.tree);
+        Object.assign(each, { reads: [], calls, hasIndexCalls: true });
+        addRanges(each, ranges);
+      }
+      for (const each of group) list.mark(each, UNVISITED);
+      starts.push(...group);
     }
   }
   if (ordered.length > 0) yield ordered;

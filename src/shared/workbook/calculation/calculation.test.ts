@@ -289,13 +289,15 @@ test('a sum waits for a column of another sheet that a cell beside the sum has c
 
 test('a balance or total that starts from the cells above its own is no circular reference', async () => {
   const rows = [
-    ['=B5', 100],
+    ['=B7', 100],
     [5, '=OFFSET(B2,-1,0)+A2'],
     [7, '=SUM(OFFSET(B3,-1,0),A3)'],
     [null, '=SUM(OFFSET(INDIRECT("B4"),-1,0))'],
     [null, '=SUM(B$1:INDEX(B:B,ROW()-1))'],
+    [8, '=INDEX(B:B,ROW()-1)+A6'],
+    [9, '=SUM(INDEX(B$1:B$9,ROW()-1),A7)'],
   ];
-  expect(await evaluate({ rows })).toBe(429);
+  expect(await evaluate({ rows })).toBe(446);
 });
 
 test.each([

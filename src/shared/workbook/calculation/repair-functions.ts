@@ -293,11 +293,18 @@ interface DependencySearch {
 
 const MEASURES = new Set(['COLUMN', 'COLUMNS', 'ROW', 'ROWS']);
 
+/**
+ * Whether `INDEX(A:A,B1)` is searched as a call, which reads one cell. It is slower than taking all of A:A for read, so
+ * it is done only for formulas that would refer to themselves.
+ */
+export const indexCalls = { areSearched: false };
+
 /** Whether the cells of an argument are read. Otherwise, only their place or number counts. */
 function isRead(argument: FormulaNode, node: FormulaNode): boolean {
   const token = node.getToken();
   if (MEASURES.has(token) || token === ':') return false;
-  const isStart = token === 'OFFSET' || (token === 'INDEX' && node.getParent()?.getToken() === ':');
+  const isIndexCall = indexCalls.areSearched || node.getParent()?.getToken() === ':';
+  const isStart = token === 'OFFSET' || (token === 'INDEX' && isIndexCall);
   return !isStart || argument !== node.getChildren()[0];
 }
 
@@ -309,7 +316,9 @@ function isRead(argument: FormulaNode, node: FormulaNode): boolean {
 function ignoreMeasuredCells(search: DependencySearch): void {
   /* oxlint-disable no-underscore-dangle -- The library has no other place to change this. */
   const isCall = (node: FormulaNode) =>
-    node.isAddress() || (node.getToken() === ':' && !search._isStaticReference(node));
+    node.isAddress() ||
+    (node.getToken() === 'INDEX' && indexCalls.areSearched) ||
+    (node.getToken() === ':' && !search._isStaticReference(node));
   search._nodeTraversalReferenceFunction = (node, found) => {
     for (const child of node.getChildren()) {
       search._nodeTraversalReferenceFunction(child, found);
