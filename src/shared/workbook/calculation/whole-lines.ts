@@ -12,35 +12,35 @@ import {
 
 /** How many more cells than the grid has are read of `A:A` and `1:1`. */
 let more = 0;
-/** The length of the shortest such range that the formula has read. */
-let shortest = Infinity;
+/** The fewest rows of `A:A`, and columns of `1:1`, that the formula has read. */
+const fewest = { endRow: Infinity, endColumn: Infinity };
 
 // The prototypes are changed only once, since each change makes the next calculations slow.
 const ranges = BaseReferenceObject.prototype;
 const { getActiveSheetRowCount: countRows, getActiveSheetColumnCount: countColumns } = ranges;
-function countCells(inGrid: number, end: number): number {
-  if (!Number.isNaN(end)) return inGrid;
-  shortest = Math.min(shortest, inGrid);
+function countCells(range: BaseReferenceObject, end: keyof typeof fewest, inGrid: number): number {
+  if (!Number.isNaN(range.getRangeData()[end])) return inGrid;
+  fewest[end] = Math.min(fewest[end], inGrid);
   return inGrid + more;
 }
 ranges.getActiveSheetRowCount = function countReadRows() {
-  return countCells(countRows.call(this), this.getRangeData().endRow);
+  return countCells(this, 'endRow', countRows.call(this));
 };
 ranges.getActiveSheetColumnCount = function countReadColumns() {
-  return countCells(countColumns.call(this), this.getRangeData().endColumn);
+  return countCells(this, 'endColumn', countColumns.call(this));
 };
 
-/** Whether the value is a list with an item for each cell of such a range, such as `A:A=""` or `TRANSPOSE(A:A)`. */
+/** Whether the value is a list with an item for each cell of such a range, such as `A:A=""`. */
 function isLine(value: { isArray(): boolean }): value is ArrayValueObject {
   const list = value as ArrayValueObject;
-  return value.isArray() && Math.max(list.getRowCount(), list.getColumnCount()) >= shortest;
+  return value.isArray() && (list.getRowCount() >= fewest.endRow || list.getColumnCount() >= fewest.endColumn);
 }
 
 /** Returns the last items of such a list, which stand for the cells that weren't read. */
 function endOf(list: ArrayValueObject): BaseValueObject[] {
   const [rows, columns] = [list.getRowCount(), list.getColumnCount()];
-  const lastRow = Array.from({ length: rows >= shortest ? columns : 0 }, (_, x) => list.get(rows - 1, x));
-  const lastColumn = Array.from({ length: columns >= shortest ? rows : 0 }, (_, y) => list.get(y, columns - 1));
+  const lastRow = Array.from({ length: rows >= fewest.endRow ? columns : 0 }, (_, x) => list.get(rows - 1, x));
+  const lastColumn = Array.from({ length: columns >= fewest.endColumn ? rows : 0 }, (_, y) => list.get(y, columns - 1));
   return [...lastRow, ...lastColumn].map((item) => item ?? NullValueObject.create());
 }
 
@@ -69,6 +69,9 @@ const COMPLETE = new Map<unknown, IsComplete>([
   ['XLOOKUP', (_, values) => values.length < 5],
 ]);
 
+/** The lists that these return no longer have the shape of such a range. */
+const TURNING = new Set<unknown>(['TOCOL', 'TOROW', 'TRANSPOSE']);
+
 /**
  * `SUMPRODUCT(--(A:A=""))` counts over a million blank cells, but the engine reads a column only as far as the grid goes.
  * A formula whose result would change with more blank cells gives an error.
@@ -83,7 +86,7 @@ export function rejectPartialCounts(services: Injector): void {
       const result = calculate(...values);
       if (isSuspect || isLine(result)) return result;
       const lines = values.filter(isLine);
-      const isComputed = lines.some((list) => !list.usesInvertedIndexCache());
+      const isComputed = lines.some((list) => TURNING.has(name) || !list.usesInvertedIndexCache());
       isSuspect = isComputed && !isComplete(lines.map(endOf), values);
       return result;
     };
@@ -94,7 +97,7 @@ export function rejectPartialCounts(services: Injector): void {
   interpreter.execute = (formula) => {
     // A LAMBDA is executed within its formula.
     if (isExecuting) return execute(formula);
-    [isExecuting, isSuspect, shortest] = [true, false, Infinity];
+    [isExecuting, isSuspect, fewest.endRow, fewest.endColumn] = [true, false, Infinity, Infinity];
     try {
       const result = execute(formula);
       if (!isSuspect) return result;
