@@ -682,6 +682,24 @@ test('dragged months go on with the next ones', async () => {
   expect(['A3', 'A4', 'B3', 'B4'].map((address) => cell(address)?.value)).toEqual(['三月', '四月', 46_082, 46_113]);
 });
 
+test('a click on the corner of a cell fills no others, also after another one was dragged', async () => {
+  await open('角.xlsx', xlsxOf([{ rows: [1, 2, 3, 4, 5, 6].map((number) => [number, number * 10, number * 100]) }]));
+  const { x, y } = (await editor.canvas.boundingBox())!;
+  await editor.select('C1');
+  await page.mouse.move(x + 46 + 3 * 72, y + 40);
+  await page.mouse.down();
+  await page.mouse.move(x + 46 + 3 * 72 - 10, y + 90, { steps: 5 });
+  await page.mouse.up();
+  await editor.state('未保存').waitFor();
+  await save();
+  await editor.select('A4');
+  await page.mouse.click(x + 46 + 72, y + 100);
+  await editor.type('E1', '完');
+  await save();
+  const cell = await cellsOnDisk('角.xlsx');
+  expect(['C1', 'C2', 'C3', 'C4'].map((address) => cell(address)?.value)).toEqual([100, 100, 100, 100]);
+});
+
 /** Inserts a row above the visible one at that place. */
 async function insertRow(y: number): Promise<void> {
   await editor.canvas.click({ button: 'right', position: { x: 20, y } });

@@ -1,4 +1,4 @@
-import { AutoFillRules, AutoFillTools, IAutoFillService } from '@univerjs/preset-sheets-core';
+import { AutoFillRules, AutoFillTools, IAutoFillService, SelectionShapeExtension } from '@univerjs/preset-sheets-core';
 import { DateSystem, Direction } from '@univerjs/presets';
 import { serialToUtcDate, utcToSerial } from '#shared/workbook/dates';
 import type { GridParts } from './create-grid.ts';
@@ -78,6 +78,21 @@ numberRule.applyFunctions!.SERIES = fillWith(
   (values, count) => continueNumbers(values.map(Number), count),
   fillNumbers,
 );
+
+interface FillHandle {
+  _targetSelection: object;
+  _autoFillForPointerdown(event: unknown): void;
+}
+
+/* oxlint-disable no-underscore-dangle -- The library has no other place to change this. */
+const handle = SelectionShapeExtension.prototype as unknown as FillHandle;
+const press = handle._autoFillForPointerdown;
+/** Without a movement, the release would fill the cells up to where the handle was dragged before. */
+handle._autoFillForPointerdown = function pressAnew(event) {
+  this._targetSelection = { startRow: -1, startColumn: -1, endRow: -1, endColumn: -1 };
+  press.call(this, event);
+};
+/* oxlint-enable no-underscore-dangle */
 
 /**
  * Continues dragged months, such as 1/1, 2/1 or 一月, 二月. The grid would go on with as many days as were between the
