@@ -682,7 +682,10 @@ test('dragged months go on with the next ones', async () => {
   expect(['A3', 'A4', 'B3', 'B4'].map((address) => cell(address)?.value)).toEqual(['三月', '四月', 46_082, 46_113]);
 });
 
-test('a click on the corner of a cell fills no others, also after another one was dragged', async () => {
+test.each([
+  ['corner', 72],
+  ['border', 30],
+])("a click on a cell's %s changes no others, also after another one was dragged", async (_, place) => {
   await open('角.xlsx', xlsxOf([{ rows: [1, 2, 3, 4, 5, 6].map((number) => [number, number * 10, number * 100]) }]));
   const { x, y } = (await editor.canvas.boundingBox())!;
   await editor.select('C1');
@@ -693,7 +696,7 @@ test('a click on the corner of a cell fills no others, also after another one wa
   await editor.state('未保存').waitFor();
   await save();
   await editor.select('A4');
-  await page.mouse.click(x + 46 + 72, y + 100);
+  await page.mouse.click(x + 46 + place, y + 100);
   await editor.type('E1', '完');
   await save();
   const cell = await cellsOnDisk('角.xlsx');

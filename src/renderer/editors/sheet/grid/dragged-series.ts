@@ -79,19 +79,23 @@ numberRule.applyFunctions!.SERIES = fillWith(
   fillNumbers,
 );
 
-interface FillHandle {
+interface SelectionFrame {
   _targetSelection: object;
+  /** The mouse button goes down on the corner that fills cells, or on the border that moves them. */
   _autoFillForPointerdown(event: unknown): void;
+  _controlPointerDownHandler(event: unknown): void;
 }
 
 /* oxlint-disable no-underscore-dangle -- The library has no other place to change this. */
-const handle = SelectionShapeExtension.prototype as unknown as FillHandle;
-const press = handle._autoFillForPointerdown;
-/** Without a movement, the release would fill the cells up to where the handle was dragged before. */
-handle._autoFillForPointerdown = function pressAnew(event) {
-  this._targetSelection = { startRow: -1, startColumn: -1, endRow: -1, endColumn: -1 };
-  press.call(this, event);
-};
+const frame = SelectionShapeExtension.prototype as unknown as SelectionFrame;
+for (const name of ['_autoFillForPointerdown', '_controlPointerDownHandler'] as const) {
+  const press = frame[name];
+  /** Without a movement, the release would fill or overwrite the cells to which something was dragged before. */
+  frame[name] = function pressAnew(event) {
+    this._targetSelection = { startRow: -1, startColumn: -1, endRow: -1, endColumn: -1 };
+    press.call(this, event);
+  };
+}
 /* oxlint-enable no-underscore-dangle */
 
 /**
