@@ -245,8 +245,10 @@ async function* orderFormulas(
         Object.assign(each, { reads: [], calls, hasIndexCalls: true });
         addRanges(each, ranges);
       }
-      for (const each of group) list.mark(each, UNVISITED);
-      starts.push(...group);
+      for (const each of group) {
+        list.mark(each, UNVISITED);
+        starts.push(each);
+      }
     }
   }
   if (ordered.length > 0) yield ordered;

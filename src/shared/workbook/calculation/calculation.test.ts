@@ -319,6 +319,12 @@ test.each([
   expect(await evaluate({ rows })).toBe(expected);
 });
 
+test('a ring of 140,000 formulas is opened where INDEX reads only one cell of it', { timeout: 120_000 }, async () => {
+  const readers = Array<string>(14).fill('=$A$1');
+  const rows = [['=INDEX(A:N,2,1)'], [7], ...Array.from({ length: 10_000 }, () => readers)];
+  expect(await evaluate({ rows })).toBe(7);
+});
+
 test('a call of OFFSET waits for the number that another one gives it', async () => {
   const rows = [
     ['=OFFSET(D1,OFFSET(B1,0,0),0)', '=0+1'],
