@@ -12,7 +12,7 @@ import {
   StringValueObject,
 } from '@univerjs/engine-formula';
 import { columnLabel } from '../address.ts';
-import { type Calculate, isSingle, wrapFunctions } from './repair-functions.ts';
+import { type Calculate, SHEET_AT_BOTH_ENDS, isSingle, wrapFunctions } from './repair-functions.ts';
 import { listOf } from './repeated-searches.ts';
 
 type Area = BaseReferenceObject | ErrorValueObject;
@@ -86,16 +86,17 @@ const TAKES_AREAS = {
 const LINE = String.raw`(\[-?\d+\]|\d*)`;
 const CORNER = new RegExp(`^(?=.)(?:R${LINE})?(?:C${LINE})?$`, 'i');
 /** Turns `R2C3` into `C2`, and `R[-1]C` into the cell above the given one. The engine would count from A1. */
-function toA1(text: string, row: number, column: number): string {
+function toA1(reference: string, row: number, column: number): string {
   const nameOf = (line: string | undefined, own: number, write: (line: number) => string) => {
     if (line === undefined) return '';
     const index = line.startsWith('[') ? own + Number(line.slice(1, -1)) : Number(line || own);
     return index < 1 ? ErrorType.REF : write(index);
   };
+  const text = reference.replace(SHEET_AT_BOTH_ENDS, '$1$2$3');
   const start = text.lastIndexOf('!') + 1;
   const corners = text.slice(start).split(':');
   const names = corners.map((corner) =>
-    corner.replace(CORNER, (_, y?: string, x?: string) => {
+    corner.trim().replace(CORNER, (_, y?: string, x?: string) => {
       const name = nameOf(x, column, columnLabel) + nameOf(y, row, String);
       const isWholeLine = x === undefined || y === undefined;
       return isWholeLine && corners.length === 1 ? `${name}:${name}` : name;

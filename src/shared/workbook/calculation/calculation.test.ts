@@ -305,6 +305,8 @@ test.each([
   ['INDIRECT("R[1]C[2]",0)', 200],
   ['SUM(INDIRECT("RC[1]:R[2]C[1]",))', 60],
   ['SUM(INDIRECT("S1!C2",FALSE))', 60],
+  ['SUM(INDIRECT("S1!R1C2:S1!R2C2",FALSE))', 30],
+  ['INDIRECT(" R2C2",FALSE)', 20],
   ['SUM(INDIRECT("R2",FALSE))', 223],
   ['INDIRECT("R[-1]C",FALSE)', '#REF!'],
   ['INDIRECT("B1",1/0)', '#DIV/0!'],

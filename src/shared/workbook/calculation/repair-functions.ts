@@ -39,7 +39,7 @@ function countOpenBrackets(formula: string): number {
 const SHEET_RANGE = /^(?:'(?:[^']|'')*:(?:[^']|'')*'|[^'!:]*:[^'!:]*)!/;
 
 /** The grid takes the end of `Sheet1!A1:Sheet1!A3` for a cell in column SHEETA. */
-const SHEET_AT_BOTH_ENDS = /^(\s*)((?:'(?:[^']|'')*'|[^'!:]*)!)([^!:]*:)\2/i;
+export const SHEET_AT_BOTH_ENDS = /^(\s*)((?:'(?:[^']|'')*'|[^'!:]*)!)([^!:]*:)\2/i;
 
 const OPERATOR = /^\s*[-+*/^&=<>]+\s*$/;
 /** Up to the next name, number, text or list. */
