@@ -125,11 +125,20 @@ function recomputeAfterShifts({ services, workbook }: Parts): void {
       getDirtyData(command) {
         const data = conversion?.getDirtyData(command);
         const dirtyRanges: IUnitRange[] = [];
+        /** By sheet and column. The engine compares each formula with all ranges, so neighbours share one. */
+        const lastRanges = new Map<string, IUnitRange['range']>();
         forEachFormula(workbook, (formula, sheetId, row, column) => {
           let isFound = INDIRECT.test(formula);
           replaceSheetRanges(formula, () => void (isFound = true));
-          const range = { startRow: row, endRow: row, startColumn: column, endColumn: column };
-          if (isFound) dirtyRanges.push({ unitId: workbook.getId(), sheetId, range });
+          if (!isFound) return;
+          const key = `${sheetId}/${column}`;
+          const above = lastRanges.get(key);
+          if (above?.endRow === row - 1) above.endRow = row;
+          else {
+            const range = { startRow: row, endRow: row, startColumn: column, endColumn: column };
+            lastRanges.set(key, range);
+            dirtyRanges.push({ unitId: workbook.getId(), sheetId, range });
+          }
         });
         // With the name of a removed sheet, the engine would find the sheet again, without its cells.
         const dirtyNameMap = commandId === RemoveSheetMutation.id ? {} : data?.dirtyNameMap;
