@@ -1039,6 +1039,20 @@ test('INDIRECT finds a sheet that gets the name only later, and no longer finds 
   expect(await results()).toEqual([{ error: '#REF!' }, { error: '#REF!' }]);
 });
 
+test('the result of an INDIRECT that names a table stays when a sheet is renamed', async () => {
+  const formulas = ['<c><f>SUM(INDIRECT("T[额]"))</f><v>5</v></c>', '=INDIRECT("二月!R[1]C1",FALSE)'];
+  const sheets = [{ rows: [formulas] }, { name: '一月', rows: [['额'], [5]] }];
+  const parts = {
+    'xl/worksheets/_rels/sheet1.xml.rels': relationshipsOf([['table', '../tables/t.xml']]),
+    'xl/tables/t.xml': '<table displayName="T" ref="A1:A2"><tableColumn name="额"/></table>',
+  };
+  await open('表名.xlsx', xlsxOf(sheets, { parts }));
+  await rename('一月', '二月');
+  await saveAnyway();
+  const cell = await cellsOnDisk('表名.xlsx');
+  expect([cell('A1')?.value, cell('B1')?.value]).toEqual([5, 5]);
+});
+
 test("formulas with a sheet's own names follow when it is renamed or deleted, and go back when that is undone", async () => {
   const head = `<definedNames><definedName name="两倍">'1月'!合计*2</definedName>
     <definedName name="合计" localSheetId="1">'1月'!$A$1</definedName></definedNames>`;
