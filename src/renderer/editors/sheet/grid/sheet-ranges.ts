@@ -51,7 +51,7 @@ const referenceTo = (names: string[], cells: string) =>
  * Its text can name a sheet that gets this name only later. The engine can't find `INDIRECT("T[Price]")`, whose result in
  * the file is kept, but it finds `INDIRECT("R[-1]C",FALSE)`.
  */
-const INDIRECT = /\bINDIRECT\((?:[^[]|(?<=[RC])\[)*$/i;
+const INDIRECT = /\bINDIRECT\((?:[^[]|(?<=[RC])\[)*\)/i;
 /** What can change the cells or sheets that such a reference means, but not its text. */
 const SHIFT = /^sheet\.mutation\.(?:(?:insert|remove|move)-(?:row|col|sheet)|set-worksheet-order)/;
 
