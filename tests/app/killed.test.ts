@@ -73,7 +73,7 @@ test.runIf(process.platform === 'linux')('a killed window comes back in its task
   await startTask(page, '写一份通知');
   await headline(page).filter({ hasText: '正在思考' }).waitFor();
   const task = page.url();
-  const [browser] = running(`--user-data-dir=${computer.profileDir}`);
+  const browser = running(`--user-data-dir=${computer.profileDir}`).find(({ command }) => !command.includes('--type='));
   await computer.forgetWindow();
   process.kill(browser!.pid, 'SIGKILL');
   await attachToWindow();
