@@ -567,12 +567,14 @@ test('a Word document shows the texts of its shapes, its watermark, page numbers
   const pages = files.preview.locator('section.docx');
   const texts = await pages.evaluateAll((all) => all.map((page) => page.textContent.replace(/\s/g, '')));
   expect(texts).toEqual(['作废第1页授予：王芳盖章研发部甲方1乙方21.注22.注3', '作废第2页附件']);
-  const seen = await files.preview.getByText('授予：王芳').evaluate((text) => {
-    const { x, y, width, height } = text.getBoundingClientRect();
-    const top = (text.getRootNode() as ShadowRoot).elementFromPoint(x + width / 2, y + height / 2);
-    return { size: getComputedStyle(text).fontSize, isOnTop: top?.textContent };
-  });
-  expect(seen).toEqual({ size: '14px', isOnTop: '授予：王芳' });
+  const seen = () =>
+    files.preview.getByText('授予：王芳').evaluate((text) => {
+      const { x, y, width, height } = text.getBoundingClientRect();
+      const top = (text.getRootNode() as ShadowRoot).elementFromPoint(x + width / 2, y + height / 2);
+      return { size: getComputedStyle(text).fontSize, isOnTop: top?.textContent };
+    });
+  // The page may still be fitted to the pane.
+  await expect.poll(seen).toEqual({ size: '14px', isOnTop: '授予：王芳' });
   const drawnText = files.preview.getByText('作废').first();
   expect(await drawnText.evaluate((text) => Number.parseFloat(getComputedStyle(text).fontSize))).toBeGreaterThan(200);
 });
