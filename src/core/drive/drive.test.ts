@@ -473,22 +473,27 @@ test('a message keeps the changes that were sent with it when the user saves the
   expect([await textAt(sent), await textAt(await get('open'))]).toEqual(['后来的修改', '同事的修改']);
 });
 
-test('a copy that another program once had takes no other message along when it is stored as another file, too', async () => {
+test.each([
+  ['its present version', '周二', '封面.psd'],
+  ['the version that another program got before', '周一', '插图.psd'],
+])('a copy that is stored as another file with %s takes no other message along', async (_which, text, name) => {
   const { service, stored } = await setUp();
-  const { id } = stored.addFile('封面.psd', '周一');
+  const { id } = stored.addFile(name, '周一');
   const attach = async () => {
-    const result = await service.download({ id, name: '封面.psd', use: 'attach' });
+    const result = await service.download({ id, name, use: 'attach' });
     return result.ok ? result.path : expect.unreachable(result.error);
   };
   const path = await attach();
+  const others = [await attach()];
   service.notePassedOn(path);
   replace(stored, id, '周二');
   expect(await service.renewAttached([path])).toMatchObject({ isRenewed: true });
-  const other = await attach();
-  expect(await service.upload({ path, name: '封面副本.psd', parentId: 'root' })).toMatchObject({ ok: true });
-  await writeFile(other, '助手的修改');
-  const saved = await service.upload({ path: other, name: '封面.psd', parentId: 'root', overwrite: 'unchanged' });
-  expect(saved).toMatchObject({ ok: true, fileId: id });
+  others.push(await attach());
+  await writeFile(path, text);
+  expect(await service.upload({ path, name: `另存的${name}`, parentId: 'root' })).toMatchObject({ ok: true });
+  replace(stored, id, '周三');
+  await service.renewAttached(others);
+  expect(await Promise.all(others.map(textAt))).toEqual(['周三', '周三']);
 });
 
 test("a message's copy with changes that the drive lacked can be saved back without a question", async () => {

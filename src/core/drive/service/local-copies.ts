@@ -104,12 +104,16 @@ export class LocalCopies {
     return copy && describe(copy);
   }
 
-  /** Returns the copy with the version that its content may be based on, if another program has got it. */
+  /**
+   * Returns the copy with the version that its content may be based on, if another program has got it. The copy then
+   * counts as changed only if it differs from the present version, too.
+   */
   async toUpload(path: string): Promise<LocalCopy | undefined> {
     const copy = (await this.#file.read()).find((each) => each.path === path);
     const present = copy && (await describe(copy));
     const base = await describe(fieldsOf(copy?.passedOn));
-    return present && base ? { ...present, version: base.version, original: base.original } : present;
+    if (!present || !base) return present;
+    return { ...base, id: present.id, isChanged: present.isChanged && base.isChanged };
   }
 
   /**
