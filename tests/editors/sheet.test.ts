@@ -1039,18 +1039,28 @@ test('INDIRECT finds a sheet that gets the name only later, and no longer finds 
   expect(await results()).toEqual([{ error: '#REF!' }, { error: '#REF!' }]);
 });
 
-test('the result of an INDIRECT that names a table stays when a sheet is renamed', async () => {
-  const formulas = ['<c><f>SUM(INDIRECT("T[额]"))</f><v>5</v></c>', '=INDIRECT("二月!R[1]C1",FALSE)'];
+test('INDIRECT finds a table that changes, and keeps what it has from another file', async () => {
+  const stored = [
+    '<c><f>SUM(INDIRECT("T[额]"))</f><v>5</v></c>',
+    '<c><f>INDIRECT("["&amp;E1&amp;"]一月!B2")</f><v>9</v></c>',
+  ];
+  const formulas = [...stored, '=SUM(INDIRECT(D1))', 'T'];
   const sheets = [{ rows: [formulas] }, { name: '一月', rows: [['额'], [5]] }];
   const parts = {
-    'xl/worksheets/_rels/sheet1.xml.rels': relationshipsOf([['table', '../tables/t.xml']]),
+    'xl/worksheets/_rels/sheet1.xml.rels': relationshipsOf([
+      ['table', '../tables/t.xml'],
+      ['table', '../tables/blank.xml'],
+    ]),
+    // The grid ends above it.
+    'xl/tables/blank.xml': '<table displayName="空" ref="A9000:A9001"><tableColumn name="列1"/></table>',
     'xl/tables/t.xml': '<table displayName="T" ref="A1:A2"><tableColumn name="额"/></table>',
   };
   await open('表名.xlsx', xlsxOf(sheets, { parts }));
   await rename('一月', '二月');
+  await editor.type('A2', '7');
   await saveAnyway();
   const cell = await cellsOnDisk('表名.xlsx');
-  expect([cell('A1')?.value, cell('B1')?.value]).toEqual([5, 5]);
+  expect(['A1', 'B1', 'C1'].map((address) => cell(address)?.value)).toEqual([7, 9, 7]);
 });
 
 test("formulas with a sheet's own names follow when it is renamed or deleted, and go back when that is undone", async () => {

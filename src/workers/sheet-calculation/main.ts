@@ -21,6 +21,7 @@ import { keepOutsideResults } from '#shared/workbook/calculation/outside-results
 import { repairEngine } from '#shared/workbook/calculation/repair-engine';
 import { keepTypedCells } from '#shared/workbook/calculation/typed-cells';
 import type { CalculationMessage, CalculationRequest } from '#shared/workbook/calculation/worker-protocol';
+import type { Table } from '#shared/workbook/grid/table-references';
 
 const univer = new Univer({ locale: LocaleType.ZH_CN, logLevel: LogLevel.SILENT });
 univer.registerPlugin(UniverSheetsPlugin, { onlyRegisterFormulaRelatedMutations: true });
@@ -30,6 +31,7 @@ const services = univer.__getInjector();
 const commands = services.get(ICommandService);
 const reply = (message: CalculationMessage) => postMessage(message);
 let moves = 0;
+let tables: Table[] = [];
 
 const LIFE_SIGN_MS = 1000;
 /** The engine answers only after every 500 formulas, so with slow ones it would seem to be stuck in one. */
@@ -58,13 +60,15 @@ addEventListener('message', ({ data }: MessageEvent<CalculationRequest>) => {
         keepTypedCells(workbook, params as ISetFormulaCalculationResultMutation);
     });
     services.get(IDefinedNamesService).registerDefinedNames(unitId, data.names);
-    repairEngine(services);
+    repairEngine(services, () => tables);
     let isCertain = true;
     keepOutsideResults(services, unitId, () => {
       if (isCertain) reply('uncertain');
       isCertain = false;
     });
     showProgress();
+  } else if ('tables' in data) {
+    ({ tables } = data);
   } else {
     ({ moves } = data);
     // What can't change a result is unknown here.

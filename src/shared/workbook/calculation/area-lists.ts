@@ -6,14 +6,17 @@ import {
   ErrorType,
   ErrorValueObject,
   type FunctionVariantType,
+  IDefinedNamesService,
   IFormulaCurrentConfigService,
   IFormulaRuntimeService,
   IFunctionService,
   StringValueObject,
 } from '@univerjs/engine-formula';
 import { columnLabel } from '../address.ts';
+import { type Table, toCellReferences } from '../grid/table-references.ts';
 import { type Calculate, SHEET_AT_BOTH_ENDS, isSingle, wrapFunctions } from './repair-functions.ts';
 import { listOf } from './repeated-searches.ts';
+import { findSheetByName } from './sheet-by-name.ts';
 
 type Area = BaseReferenceObject | ErrorValueObject;
 
@@ -92,9 +95,8 @@ function toA1(reference: string, row: number, column: number): string {
     const index = line.startsWith('[') ? own + Number(line.slice(1, -1)) : Number(line || own);
     return index < 1 ? ErrorType.REF : write(index);
   };
-  const text = reference.replace(SHEET_AT_BOTH_ENDS, '$1$2$3');
-  const start = text.lastIndexOf('!') + 1;
-  const corners = text.slice(start).split(':');
+  const start = reference.lastIndexOf('!') + 1;
+  const corners = reference.slice(start).split(':');
   const names = corners.map((corner) =>
     corner.trim().replace(CORNER, (_, y?: string, x?: string) => {
       const name = nameOf(x, column, columnLabel) + nameOf(y, row, String);
@@ -102,7 +104,7 @@ function toA1(reference: string, row: number, column: number): string {
       return isWholeLine && corners.length === 1 ? `${name}:${name}` : name;
     }),
   );
-  return text.slice(0, start) + names.join(':');
+  return reference.slice(0, start) + names.join(':');
 }
 
 const itemsOf = (list: FunctionVariantType) => (list as ArrayValueObject).getArrayValue() as BaseValueObject[][];
@@ -112,31 +114,40 @@ const itemsOf = (list: FunctionVariantType) => (list as ArrayValueObject).getArr
  * `SUBTOTAL(3,OFFSET(A1,ROW(1:9),0))` tells for each row whether a filter has hidden it. The grid would give an error for
  * the first, and forget the filter for the second.
  */
-export function computeAreaLists(services: Injector): void {
+export function computeAreaLists(services: Injector, readTables: () => readonly Table[]): void {
   const functions = services.get(IFunctionService);
   const config = services.get(IFormulaCurrentConfigService);
   const runtime = services.get(IFormulaRuntimeService);
+  const names = services.get(IDefinedNamesService);
 
   // The grid would take the cells of a missing sheet for blank ones, and needs the name in its own letters.
   const findSheet = (found: FunctionVariantType) => {
     const sheet = found instanceof BaseReferenceObject && found.getForcedSheetName();
     if (!sheet) return found as Area;
-    const names = Object.keys(config.getSheetNameMap()[found.getUnitId()] ?? {});
-    const known = names.find((name) => name.toLowerCase() === sheet.toLowerCase());
-    if (known === undefined) return ErrorValueObject.create(ErrorType.REF);
-    found.setForcedSheetName(known);
+    const known = findSheetByName(config, found.getUnitId(), sheet);
+    if (!known) return ErrorValueObject.create(ErrorType.REF);
+    found.setForcedSheetName(known[0]);
     return found;
   };
   const indirect = functions.getExecutor('INDIRECT')!;
+  // The engine would take a name that belongs to another sheet, and doesn't know the tables.
+  indirect.getDefinedName = (name) => {
+    const { currentUnitId, currentSubUnitId, currentRow: row, currentColumn: column } = runtime;
+    const found = names.getValueByName(currentUnitId, name, currentSubUnitId) ?? undefined;
+    if (found || name.includes('!')) return found;
+    const place = { sheetName: '', row: row + 1, column: column + 1 };
+    return { id: name, name, formulaOrRefString: toCellReferences(name, readTables(), place) };
+  };
   wrapFunctions(functions, 'INDIRECT', (calculate) => (text, style) => {
     // An empty argument, as in `INDIRECT("R1C1",)`, stands for FALSE.
     const countsLines = style && (style.isNull() || indirect.getZeroOrOneByOneDefault(style) === 0);
     const { currentRow, currentColumn } = runtime;
     const find = (item: BaseValueObject) => {
       const name = item.isArray() ? (item as ArrayValueObject).getFirstCell() : item;
-      if (!countsLines || name.isError()) return findSheet(calculate(item, style!) as FunctionVariantType);
-      const cells = toA1(String(name.getValue()), currentRow + 1, currentColumn + 1);
-      return findSheet(calculate(StringValueObject.create(cells)) as FunctionVariantType);
+      if (name.isError() || style?.isError()) return findSheet(calculate(name, style!) as FunctionVariantType);
+      const cells = String(name.getValue()).replace(SHEET_AT_BOTH_ENDS, '$1$2$3');
+      const written = countsLines ? toA1(cells, currentRow + 1, currentColumn + 1) : cells;
+      return findSheet(calculate(StringValueObject.create(written)) as FunctionVariantType);
     };
     if (!text!.isArray() || isSingle(text!)) return find(text!);
     return new AreaList(itemsOf(text!).map((row) => row.map(find)));

@@ -468,6 +468,37 @@ test.each([
 });
 
 test.each([
+  ['SUM(INDIRECT("订单[额]"))', 12],
+  ['VLOOKUP("乙",INDIRECT(B1),2,0)', 7],
+  ['INDIRECT("订单[@额]")', 5],
+  ['SUM(INDIRECT("jan!全部"))+SUM(jan!全部)', 24],
+  // Only formulas of its own sheet find a name without the sheet.
+  ['INDIRECT("全部")', '#REF!'],
+  ['INDIRECT("二月!全部")', '#REF!'],
+  ['INDIRECT("订单[价]")', '#REF!'],
+  ['SUM(INDIRECT("Jan!B2:Jan!B3"))', 12],
+  ['SUM(INDIRECT("订单 表!A1"))', 3],
+])('%s gives %s, by the names of tables and cells', async (formula, expected) => {
+  const orders = [
+    ['客户', '额'],
+    ['甲', 5],
+    ['乙', 7],
+  ];
+  const head = '<definedNames><definedName name="全部" localSheetId="1">Jan!$B$2:$B$3</definedName></definedNames>';
+  const parts = {
+    'xl/worksheets/_rels/sheet1.xml.rels': relationshipsOf([['table', '../tables/t.xml']]),
+    'xl/tables/t.xml':
+      '<table displayName="订单" ref="A1:B3"><tableColumn name="客户"/><tableColumn name="额"/></table>',
+  };
+  const rows = [[null, '订单'], [`=${formula}`]];
+  const sheets = [{ rows }, { name: 'Jan', rows: orders }, { name: '订单 表', rows: [[3]] }];
+  const workbook = loadWorkbook(openOfficeArchive(xlsxOf(sheets, { head, parts })));
+  await computeFormulas(workbook, 120_000);
+  const { value } = findCell(workbook.worksheets[0]!, 2, 1)!;
+  expect(typeof value === 'object' ? value.error : value).toBe(expected);
+});
+
+test.each([
   ['左边', 20],
   ['同列', 3],
   ['单价*2', 8],

@@ -19,6 +19,7 @@ import type {
   CalculationRequest,
   GridMutation,
 } from '#shared/workbook/calculation/worker-protocol';
+import type { Table } from '#shared/workbook/grid/table-references';
 import { addArrays, followChanges } from './array-results.ts';
 import type { GridParts } from './create-grid.ts';
 
@@ -31,7 +32,12 @@ const MAX_SILENCE_MS = 20_000;
  * Has the formulas computed by a worker, which follows all changes of the workbook. One that is stuck is replaced, and
  * the next calculation includes what it has left out. Returns a function that ends the worker.
  */
-export function computeInWorker(parts: GridParts, onStuck: () => void, onUncertain: () => void): () => void {
+export function computeInWorker(
+  parts: GridParts,
+  readTables: () => Table[],
+  onStuck: () => void,
+  onUncertain: () => void,
+): () => void {
   const { services, workbook } = parts;
   const commands = services.get(ICommandService);
   const changes = followChanges(parts);
@@ -109,6 +115,7 @@ export function computeInWorker(parts: GridParts, onStuck: () => void, onUncerta
     if (movesCells) moves += 1;
     if (id === SetFormulaCalculationStartMutation.id) {
       if (!hasWorkbook) sendWorkbook();
+      send({ tables: readTables() });
       addArrays(parts, (params as ISetFormulaCalculationStartMutation).dirtyRanges);
       sendArrayResults();
       changes.onStart();

@@ -92,7 +92,8 @@ export class SheetGrid implements CellGrid {
       onUncertain();
       hooks.onCalculationStopped();
     };
-    this.#stopComputing = computeInWorker(this.#parts, onStuck, onUncertain);
+    const readTables = followTables(this.#parts, records.tables, this.#shifts);
+    this.#stopComputing = computeInWorker(this.#parts, readTables, onStuck, onUncertain);
     const { api } = this.#parts;
     let isTyping = false;
     this.rendered = new Promise((resolve) => {
@@ -140,7 +141,7 @@ export class SheetGrid implements CellGrid {
     readPastedCells(this.#parts);
     continueMonths(this.#parts);
     showChineseDigits(this.#parts);
-    countInsertedLines(this.#parts, followTables(this.#parts, records.tables, this.#shifts));
+    countInsertedLines(this.#parts, readTables);
     lockPictures(this.#parts, () => hooks.onPictureRefused());
     if (hooks.onComment) this.#addCommentEntry(hooks.onComment);
   }

@@ -47,11 +47,8 @@ const isPlain = (name: string) => PLAIN_NAME.test(name) && !needsQuoting(name.to
 const referenceTo = (names: string[], cells: string) =>
   `${names.every(isPlain) ? names.join(':') : quote(names.join(':'))}!${cells}`;
 
-/**
- * Its text can name a sheet that gets this name only later. The engine can't find `INDIRECT("T[Price]")`, whose result in
- * the file is kept, but it finds `INDIRECT("R[-1]C",FALSE)`.
- */
-const INDIRECT = /\bINDIRECT\((?:[^[]|(?<=[RC])\[)*\)/i;
+/** Its text can name a sheet that gets this name only later. The result of `INDIRECT("[预算.xlsx]一月!B2")` stays. */
+const INDIRECT = /\bINDIRECT\((?![^)[]*(?<![RC])\[[^)[\]]*\][^)[\]]*!)/i;
 /** What can change the cells or sheets that such a reference means, but not its text. */
 const SHIFT = /^sheet\.mutation\.(?:(?:insert|remove|move)-(?:row|col|sheet)|set-worksheet-order)/;
 

@@ -16,9 +16,11 @@ export function followTables({ api, workbook }: GridParts, loaded: Table[], log:
     const placeOf = (part: Partial<Table['range']>) => shiftRange({ ...table.range, ...part }, shifts);
     const range = placeOf({});
     if (!sheet || !range) return undefined;
+    // The log leaves out what is deleted at the end of a sheet.
+    const width = Math.min(range.right, sheet.getMaxColumns()) - range.left + 1;
+    if (width < 1 || range.top > sheet.getMaxRows()) return undefined;
     const headerRows = placeOf({ bottom: table.range.top }) ? table.headerRows : 0;
     const totalRows = placeOf({ top: table.range.bottom }) ? table.totalRows : 0;
-    const width = range.right - range.left + 1;
     let columns = Array<string>(width).fill('');
     if (headerRows) {
       columns = sheet
