@@ -1042,7 +1042,7 @@ test('INDIRECT finds a sheet that gets the name only later, and no longer finds 
 test('INDIRECT finds a table that changes, and keeps what it has from another file', async () => {
   const stored = [
     '<c><f>SUM(INDIRECT("T[额]"))</f><v>5</v></c>',
-    '<c><f>INDIRECT("["&amp;E1&amp;"]一月!B2")</f><v>9</v></c>',
+    '<c><f>INDIRECT("["&amp;TRIM(E1)&amp;"]一月!B2")</f><v>9</v></c>',
   ];
   const formulas = [...stored, '=SUM(INDIRECT(D1))', 'T'];
   const sheets = [{ rows: [formulas] }, { name: '一月', rows: [['额'], [5]] }];

@@ -603,6 +603,8 @@ test('only references are shifted, and only calls get a prefix', () => {
 test.each([
   ['=SUM(订单[金额])+订单[@数量]+[@[数量]]', '=SUM($B$2:$B$3)+$A2+$A2'],
   ['=ROWS(订单)&VLOOKUP(1,订单[#All],2)&"订单"', '=ROWS($A$2:$B$3)&VLOOKUP(1,$A$1:$B$3,2)&"订单"'],
+  ['=MATCH("金额",订单[#标题],0)+订单[[#此行],[金额]]', '=MATCH("金额",$A$1:$B$1,0)+$B2'],
+  ['=SUM(订单[#Parts])', undefined],
   ["=订单!A1+[1]S1!A1+'订单'!A1+订单(A1)+订单数+SUM(订单:订单)+订单$1+[1]!订单[金额]", undefined],
 ])('the typed formula %s refers to the cells of the table', (typed, expected = typed) => {
   const range = { top: 1, left: 1, bottom: 3, right: 2 };

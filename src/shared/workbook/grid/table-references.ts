@@ -74,6 +74,15 @@ function quoted(sheetName: string): string {
   return isPlain ? sheetName : `'${sheetName.replaceAll("'", "''")}'`;
 }
 
+/** Files have the English names, but people type these, also in texts for INDIRECT. */
+const CHINESE_PARTS: Record<string, string> = {
+  '[#全部]': '[#all]',
+  '[#标题]': '[#headers]',
+  '[#数据]': '[#data]',
+  '[#汇总]': '[#totals]',
+  '[#此行]': '[#this row]',
+};
+
 /** Returns undefined if the table has no such part. */
 function cellsOf({ range, columns, headerRows, totalRows }: Table, items: string[], row = 0): string | undefined {
   const [first, last] = [range.top + headerRows, range.bottom - totalRows];
@@ -84,8 +93,9 @@ function cellsOf({ range, columns, headerRows, totalRows }: Table, items: string
     '[#totals]': [last + 1, range.bottom],
     '[#this row]': [Math.max(row, first), Math.min(row, last)],
   };
-  const wanted = items.map((item) => item.toLowerCase());
-  const named = wanted.filter((item) => item in parts);
+  const wanted = items.map((item) => CHINESE_PARTS[item] ?? item.toLowerCase());
+  const named = wanted.filter((item) => item.startsWith('[#'));
+  if (!named.every((name) => name in parts)) return undefined;
   const rows = (named.length > 0 ? named : ['[#data]']).map((name) => parts[name]!);
   const names = columns.map((column) => column.toLowerCase());
   const indexes = wanted.filter((item) => item !== '[]' && !item.startsWith('[#')).map((item) => names.indexOf(item));
