@@ -10,10 +10,12 @@ import { expect, test } from 'vitest';
 import type { GridParts } from './create-grid.ts';
 import { followSheetRanges } from './sheet-ranges.ts';
 
-test('after an inserted row, thousands of calls of INDIRECT are compared with few changed ranges', () => {
+test('after an inserted row, thousands of calls of INDIRECT are computed again as few ranges, but none for another file', () => {
   const univer = new Univer({ locale: LocaleType.ZH_CN });
   univer.registerPlugins([[UniverSheetsPlugin], [UniverFormulaEnginePlugin], [UniverSheetsFormulaPlugin]]);
-  const rows = Array.from({ length: 2000 }, (_, row) => [row, { 2: { f: row === 999 ? '=1' : '=INDIRECT("B1")' } }]);
+  const ownFile = `=INDIRECT("'"&TEXT(ROW(A1),"[DBNum1]")&"月'!B2")`;
+  const anotherFile = `=INDIRECT("'["&TRIM(A1)&"]一月'!B2")`;
+  const rows = Array.from({ length: 2000 }, (_, row) => [row, { 2: { f: row === 999 ? anotherFile : ownFile } }]);
   const sheet = { id: 's', name: 'S1', rowCount: 3000, columnCount: 9, cellData: Object.fromEntries(rows) };
   const data = { id: 'book', sheetOrder: ['s'], sheets: { s: sheet } };
   const book = univer.createUnit<IWorkbookData, Workbook>(UniverInstanceType.UNIVER_SHEET, data);

@@ -48,7 +48,7 @@ const referenceTo = (names: string[], cells: string) =>
   `${names.every(isPlain) ? names.join(':') : quote(names.join(':'))}!${cells}`;
 
 /** Its text can name a sheet that gets this name only later. The result of `INDIRECT("[预算.xlsx]一月!B2")` stays. */
-const INDIRECT = /\bINDIRECT\((?![\w(\s]*"(?:'[^'[]*)?\[)/i;
+const INDIRECT = /\bINDIRECT\((?![\w(\s]*"(?:'[^'([]*)?\[)/i;
 /** What can change the cells or sheets that such a reference means, but not its text. */
 const SHIFT = /^sheet\.mutation\.(?:(?:insert|remove|move)-(?:row|col|sheet)|set-worksheet-order)/;
 
